@@ -87,14 +87,14 @@ function(xps_resources target type)
     get_filename_component(resource "${file}" NAME)
     string(MAKE_C_IDENTIFIER "${target}_${resource}" symbol)
     string(APPEND blobs "PAL_EMBED_FILE(${symbol}, \"${file}\");\n")
-    string(APPEND rows "    {\"${type}\", \"${resource}\", ${symbol}, ${symbol}_end},\n")
+    string(APPEND rows "    {\"${type}\", \"${resource}\", ${symbol}, size_t(${symbol}_end - ${symbol})},\n")
     list(APPEND files "${file}")
   endforeach()
   set(source "${CMAKE_CURRENT_BINARY_DIR}/${target}.cpp")
   file(CONFIGURE OUTPUT "${source}" @ONLY CONTENT [[
 #include "platform/palResource.h"
 @blobs@
-static const palBuiltInResource_t kResources[] = {
+static const VnxResource_t kResources[] = {
 @rows@};
 static const palResourceRegistration kRegistration(kResources);
 ]])
