@@ -1,0 +1,44 @@
+#pragma once
+
+#include "package/opc/opcContentTypes.h"
+#include "package/opc/opcPartCache.h"
+#include "package/opc/opcRoot.h"
+#include "package/zip/opcArchive.h"
+
+class cfgBase;
+class cmnErrorLog;
+class cmnProgress;
+
+// One open package, read or written. It owns its root and its content types; everything it is given must outlive it.
+// Destroying it deletes its parts from the cache.
+class opcPackage {
+public:
+    opcPackage(opcArchive& archive, cfgBase& settings, opcPartCache& cache, xmlNamespaceTbl& namespaces,
+               cmnErrorLog& errorLog, cmnProgress& progress);
+    opcPackage(const opcPackage&) = delete;
+    opcPackage& operator=(const opcPackage&) = delete;
+    virtual ~opcPackage();
+
+    // Reads the content types and the package relationships until root().startPart() is known.
+    // A failure is recorded in the job's log.
+    bool digest();
+
+    opcArchive& archive() const { return archive_; }
+    cfgBase& settings() const { return settings_; }
+    opcPartCache& cache() const { return cache_; }
+    xmlNamespaceTbl& namespaces() const { return namespaces_; }
+    cmnErrorLog& errorLog() const { return errorLog_; }
+    cmnProgress& progress() const { return progress_; }
+    opcRoot& root() const { return *root_; }
+    opcContentTypes& contentTypes() const { return *contentTypes_; }
+
+private:
+    opcArchive& archive_;
+    cfgBase& settings_;
+    opcPartCache& cache_;
+    xmlNamespaceTbl& namespaces_;
+    cmnErrorLog& errorLog_;
+    cmnProgress& progress_;
+    std::unique_ptr<opcContentTypes> contentTypes_;
+    std::unique_ptr<opcRoot> root_;
+};
