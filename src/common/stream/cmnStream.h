@@ -98,6 +98,8 @@ protected:
     bool allows(cmnStreamAccess access);
     // Where a seek from these two positions would land; -1 when that is negative or overflows.
     static int64_t seekTarget(int64_t offset, cmnSeekOrigin origin, uint64_t position, uint64_t size);
+    // The seek of a stream that is nothing but a position in `size` bytes.
+    int64_t seekWithin(int64_t offset, cmnSeekOrigin origin, uint64_t size);
 
     cmnStreamError error_ = cmnStreamError::None;
     cmnFlags<cmnStreamState> state_;
