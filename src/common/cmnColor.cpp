@@ -142,4 +142,7 @@ void cmnColor_t::reverse() {
 }
 
 cmnColorPalette::cmnColorPalette(uint32_t requested)
-    : entries(requested <= 2 ? 2 : requested <= 4 ? 4 : requested <= 16 ? 16 : std::max(requested, 256u)) {}
+    : entries(requested <= 2    ? 2
+              : requested <= 4  ? 4
+              : requested <= 16 ? 16
+                                : std::max(requested, 256u)) {}

@@ -17,7 +17,8 @@ struct Conversion {
 template <class Char>
 Conversion takeConversion(std::basic_string_view<Char>& format) {
     const auto takeOneOf = [&](std::string_view choices) -> char {
-        const size_t index = format.empty() || char32_t(format[0]) > 0x7F ? choices.npos : choices.find(char(format[0]));
+        const size_t index =
+            format.empty() || char32_t(format[0]) > 0x7F ? choices.npos : choices.find(char(format[0]));
         if (index == choices.npos) {
             return 0;
         }

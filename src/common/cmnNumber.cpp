@@ -28,7 +28,8 @@ struct Scanner {
 cmnParsed_t<int64_t> parseInteger(cmnStringView text, int base) {
     Scanner<char16_t> in{text};
     const bool negative = in.skipToMagnitude();
-    if ((base == 0 || base == 16) && in.peek() == '0' && palToLower(in.peek(1)) == 'x' && cmnHexDigit(in.peek(2)) >= 0) {
+    if ((base == 0 || base == 16) && in.peek() == '0' && palToLower(in.peek(1)) == 'x' &&
+        cmnHexDigit(in.peek(2)) >= 0) {
         in.at += 2;
         base = 16;
     } else if (base == 0) {

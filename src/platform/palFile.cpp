@@ -77,7 +77,9 @@ palError palFile::write(const void* buffer, size_t length) {
 }
 
 palError palFile::seek(int64_t offset, palSeekOrigin origin, uint64_t& position) {
-    const int whence = origin == palSeekOrigin::Start ? SEEK_SET : origin == palSeekOrigin::Current ? SEEK_CUR : SEEK_END;
+    const int whence = origin == palSeekOrigin::Start     ? SEEK_SET
+                       : origin == palSeekOrigin::Current ? SEEK_CUR
+                                                          : SEEK_END;
     const off_t answer = ::lseek(descriptor_, offset, whence);
     if (answer < 0) {
         return palErrorFromErrno();
@@ -107,8 +109,9 @@ palError palFileOpenA(std::string_view name, uint32_t flags, palFile& file) {
     // Without O_NONBLOCK a pipe would hold the job up before its type could be checked.
     const int caution = place.restricted() ? O_NOFOLLOW | O_NONBLOCK : 0;
     palFile opened;
-    opened.descriptor_ = ::openat(place.folder(), place.name(), accessOf(flags) | disposition->posix | caution | O_CLOEXEC,
-                                  flags & kPalOpenPrivate ? 0600 : 0666);
+    opened.descriptor_ =
+        ::openat(place.folder(), place.name(), accessOf(flags) | disposition->posix | caution | O_CLOEXEC,
+                 flags & kPalOpenPrivate ? 0600 : 0666);
     struct stat status {};
     if (!opened.isOpen() || ::fstat(opened.descriptor_, &status) < 0) {
         return palErrorFromErrno();
@@ -202,7 +205,9 @@ palWin32Open_t palOpenFlagsToWin32(uint32_t flags) {
     const Disposition* disposition = dispositionOf(flags);
     return {
         .access = (reads ? kGenericRead : 0) | (writes ? kGenericWrite : 0),
-        .shareMode = writes ? kShareWrite : reads ? kShareRead : 0,
+        .shareMode = writes  ? kShareWrite
+                     : reads ? kShareRead
+                             : 0,
         .disposition = disposition ? disposition->win32 : 0,
         .attributes = kNormal | (flags & kPalOpenDeleteOnClose ? kTemporary | kDeleteOnClose : 0),
     };

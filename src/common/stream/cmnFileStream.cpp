@@ -34,8 +34,8 @@ bool cmnFileStream::succeeded(palError result) {
 }
 
 bool cmnFileStream::openHandle(uint32_t disposition) {
-    const uint32_t access =
-        (access_.has(cmnStreamAccess::Read) ? kPalOpenRead : 0u) | (access_.has(cmnStreamAccess::Write) ? kPalOpenWrite : 0u);
+    const uint32_t access = (access_.has(cmnStreamAccess::Read) ? kPalOpenRead : 0u) |
+                            (access_.has(cmnStreamAccess::Write) ? kPalOpenWrite : 0u);
     const palImpersonation user(token_);
     return succeeded(palFileOpenW(name_, access | disposition | openFlags_, file_)) || fail(cmnStreamError::Io);
 }

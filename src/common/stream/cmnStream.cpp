@@ -106,7 +106,9 @@ bool cmnStream::fail(cmnStreamError error) {
     return refuse(error);
 }
 
-bool cmnStream::failLike(const cmnStream& other) { return other.failed() ? fail(other.error()) : refuse(other.error()); }
+bool cmnStream::failLike(const cmnStream& other) {
+    return other.failed() ? fail(other.error()) : refuse(other.error());
+}
 
 bool cmnStream::allows(cmnStreamAccess access) {
     return !failed() && (access_.has(access) || refuse(cmnStreamError::Access));
