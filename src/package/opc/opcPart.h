@@ -58,7 +58,7 @@ public:
     virtual bool write(opcPackage& target);
 
     uint32_t references() const { return references_; }
-    uint32_t addRef(uint32_t count = 1) { return references_ += count; }
+    virtual uint32_t addRef(uint32_t count = 1) { return references_ += count; }
     // Answers the references left. Throws if that was the last one of a discardable part that cannot be discarded.
     virtual uint32_t release(uint32_t count = 1);
     // The form for destructors: such a failure is recorded but not thrown.

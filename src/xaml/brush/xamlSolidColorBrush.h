@@ -1,0 +1,44 @@
+#pragma once
+
+#include "render/gphTexture.h"
+#include "xaml/brush/xamlBrush.h"
+#include "xaml/brush/xamlColor.h"
+#include "xaml/xamlStOptimize.h"
+
+class xmlAttributes;
+
+// Paints one colour. The brush's opacity is folded into the colour's alpha when it is made.
+class xamlSolidColorBrush : public xamlBrush {
+public:
+    explicit xamlSolidColorBrush(xamlColor_t color, float opacity = 1);
+
+    static std::unique_ptr<xamlNode> Parse(xamlStParse& state, const xmlAttributes& attributes, bool inDictionary);
+    // The value of Fill or Stroke: a colour, or a reference to a brush of any kind.
+    static void ParseRscRefColor(xamlStParse& state, cmnStringView value, xamlRef<xamlBrush>& out);
+
+    // Turns an opacity mask of one colour into opacity.
+    static void OptiFoldOpacityMask(xamlStOptimize& walker, xamlStOptimize::iterator& position);
+
+    const xamlColor_t& color() const { return color_; }
+
+    // The colour ready for `target`, from the top-left of `area` on. An opaque one is stencilled, any other composited
+    // at opacity 1. draw() does that through a mask; this is for callers with a faster way.
+    struct Paint_t {
+        gphTextureRef texture;
+        bool isOpaque;
+    };
+    Paint_t paint(const cmnRect_t& area, xamlStDraw& state, float opacity, const gphBitmap& target,
+                  gphHints& hints) const;
+
+    void draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage, const gphBitmap* opacityMask,
+              float opacity, gphBitmap& target, gphHints& hints) override;
+    std::unique_ptr<xamlNode> clone() const override { return std::make_unique<xamlSolidColorBrush>(*this); }
+    void forEachPart(const std::function<void(opcPart&)>& visit) const override;
+    xamlRenderFlags renderFlags(bool) override { return color_.renderFlags(); }
+    void write(xamlStWrite& state) override;
+    bool hasAttrSyntax() const override { return true; }
+    void writeAttr(xamlStWrite& state, cmnStringView name) override;
+
+private:
+    xamlColor_t color_;
+};

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "render/color/gphColorMgr.h"
+#include "render/gphClip.h"
+#include "xaml/xamlDevice.h"
+#include "xaml/xamlSt.h"
+#include "xaml/xamlVisual.h"
+
+// The state of drawing one side, or one visual of a brush into a bitmap of its own. It allocates nothing until it is
+// used. The colour manager must have been set up for the page.
+class xamlStDraw : public xamlSt, public gphMemUser {
+public:
+    // For a brush's visual, pass the outer state's depth plus one, then push a rectangle and set the band origin.
+    explicit xamlStDraw(const xamlDevice_t& device, uint32_t depth = 0)
+        : gphMemUser(device.colorMgr.memMgr()), device(device), clips(formats().mask), depth(depth) {}
+
+    gphColorMgr& colorMgr() const { return device.colorMgr; }
+    gphOut& out() const { return device.colorMgr.out(); }
+    const gphPageFormats_t& formats() const { return device.colorMgr.formats(); }
+
+    // Where pixel (x, y) of `target` lies on the page: the origin to give a texture that is painted from there on.
+    pixPoint_t textureOrigin(const gphBitmap& target, int32_t x, int32_t y) const;
+
+    // Whether what `node` paints is taken out of the coverage instead of being added: inside an opacity group, backdrop
+    // that is painted over a member shows through from the band.
+    bool removesCoverage(const xamlVisual& node) const { return inGroup && !node.isAnchored(); }
+    // Enters the pixels of `painted` within `rect` in `coverage`, if there is one, by that rule.
+    void recordCoverage(const xamlVisual& node, gphBitmap* coverage, const gphBitmap& painted, const cmnRect_t& rect);
+
+    // For a brush that draws a visual in this state: one level deeper and outside any opacity group, for a scope.
+    class Nested {
+    public:
+        explicit Nested(xamlStDraw& state) : state_(state), inGroup_(std::exchange(state.inGroup, false)) {
+            ++state.depth;
+        }
+        ~Nested() {
+            --state_.depth;
+            state_.inGroup = inGroup_;
+        }
+        Nested(const Nested&) = delete;
+        Nested& operator=(const Nested&) = delete;
+
+    private:
+        xamlStDraw& state_;
+        bool inGroup_;
+    };
+
+    // Keeps a node's clip, if it has one, on the stack for a scope, and narrows `area` to what the stack lets through.
+    class Clip {
+    public:
+        Clip(xamlStDraw& state, const xamlVisual& node, const gphBitmap& target, cmnRect_t& area);
+        ~Clip() {
+            if (pushed_) {
+                state_.clips.pop();
+            }
+        }
+        Clip(const Clip&) = delete;
+        Clip& operator=(const Clip&) = delete;
+
+    private:
+        xamlStDraw& state_;
+        bool pushed_;
+    };
+
+    const xamlDevice_t device;
+    gphClip::Stack clips;
+    xamlScanner scanner;
+    uint32_t depth;           // of brushes; drawn content is deleted only at 0
+    bool inGroup = false;     // the members and the backdrop of an opacity group are being drawn
+    cmnRectF_t remaining;     // the part of the side below the band
+    pixPoint_t bandOrigin{};  // where the origin of the bitmap being drawn into lies on the page
+};
+
+// The opacity mask of a node, drawn through `coverage` over that bitmap's rectangle and pinned for a scope.
+class xamlOpacityMask {
+public:
+    xamlOpacityMask(const xamlVisual& node, const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage);
+
+    // Null when the node has none.
+    const gphBitmap* bitmap() const { return bitmap_.get(); }
+
+private:
+    std::unique_ptr<gphBitmapManaged> bitmap_;
+};
+
+// The VNO_HINT_INFO_ bits for content with these render flags.
+gphHints xamlInfoHints(xamlRenderFlags flags);
