@@ -7,7 +7,6 @@
 #include <unordered_set>
 #include <utility>
 
-
 #include "common/cmnGeometry.h"
 #include "xaml/xamlNodeType.h"
 
