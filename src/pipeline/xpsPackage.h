@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <unordered_set>
+
+#include "package/opc/opcPackage.h"
+
+class ptTicket;
+class xpsConsumer;
+class xpsDiscard;
+class xpsDocument;
+class xpsDocumentSeq;
+class xpsPartFactory;
+class xpsProfile;
+
+enum class xpsBuiltInProfile { SRgb, ScRgb, Cmyk, SGray, ScGray };
+
+// An XPS package that can print itself: it walks its documents, decides which copies it makes and which it leaves
+// to the device, and sends every page through the layout stages to a consumer.
+class xpsPackage : public opcPackage {
+public:
+    // The cache's factory must be an xpsPartFactory. Throws when a built-in profile cannot be made.
+    xpsPackage(opcArchive& archive, cfgBase& settings, opcPartCache& cache, xmlNamespaceTbl& namespaces,
+               cmnErrorLog& errorLog, cmnProgress& progress);
+
+    // Prints the job, as often as the consumer asks. Never throws; a failure leaves an event unless it was a cancel.
+    bool process(xpsConsumer& consumer);
+
+    // Null until digest() has succeeded.
+    xpsDocumentSeq* sequence() const;
+    xpsProfile& profile(xpsBuiltInProfile which) const { return *profiles_[size_t(which)]; }
+
+    bool isErrorPage() const { return errorPage_; }
+    void errorPageSet() { errorPage_ = true; }
+
+    // Each notes that the markup refers to a part, and answers false if it has done so before.
+    bool documentMark(cmnStringView name) { return documents_.emplace(name).second; }
+    bool pageMark(cmnStringView name) { return pages_.emplace(name).second; }
+
+private:
+    using Register = std::unordered_set<cmnString, cmnNoCaseHash, cmnNoCaseEqual>;
+
+    bool overrideTicketLoad();
+    bool processRuns(xpsConsumer& consumer);
+    bool processSeq(xpsConsumer& consumer);
+    bool processSeqPass(xpsConsumer& consumer, ptTicket* ticket, xpsDiscard* discard, uint32_t copies);
+
+    std::array<xpsProfile*, 5> profiles_{};  // the cache owns these, and the ticket
+    ptTicket* overrideTicket_ = nullptr;
+    Register documents_, pages_;
+    bool errorPage_ = false;
+};
