@@ -1,0 +1,47 @@
+#include "geometry/xamlPen.h"
+
+void xamlPen::appendCap(Points& out, xamlLineCap cap, cmnPoint_t point, cmnPoint_t facing) {
+    const cmnPoint_t tip = point + facing * halfWidth_;
+    switch (cap) {
+        case xamlLineCap::Flat: break;
+        case xamlLineCap::Round: appendArc(out, point, xamlNormal(facing), -xamlNormal(facing)); break;
+        case xamlLineCap::Square: out.insert(out.end(), {tip + offset(facing), tip - offset(facing)}); break;
+        case xamlLineCap::Triangle: out.push_back(tip); break;
+    }
+}
+
+void xamlPen::appendJoin(Points& out, const Corner& corner, float side) {
+    if (corner.join == xamlLineJoin::Miter) {
+        appendMiter(out, corner, side);
+    } else if (corner.join == xamlLineJoin::Round && side > 0) {
+        appendArc(out, corner.point, xamlNormal(corner.in), xamlNormal(corner.out));
+    } else if (corner.join == xamlLineJoin::Round) {
+        const auto first = ptrdiff_t(out.size());
+        appendArc(out, corner.point, -xamlNormal(corner.out), -xamlNormal(corner.in));
+        std::reverse(out.begin() + first, out.end());
+    }
+}
+
+void xamlPen::appendArc(Points& out, cmnPoint_t center, cmnPoint_t from, cmnPoint_t to) {
+    if (!round_)
+        round_ = &scratch_.roundTable(halfWidth_ * device_.scale, device_.steps);
+    const size_t before = out.size();
+    round_->appendBetween(out, center, halfWidth_, from, to);
+    scratch_.spend(out.size() - before);
+}
+
+// The two edges run on until they meet, or else until they cross the line that cuts the miter at its limit.
+void xamlPen::appendMiter(Points& out, const Corner& corner, float side) const {
+    const cmnPoint_t n1 = xamlNormal(corner.in) * side, n2 = xamlNormal(corner.out) * side;
+    // Either difference points outwards; this takes the one that does not cancel.
+    const cmnPoint_t outward = xamlDot(n1, n2) > 0 ? xamlDirection(-n1, n2) : xamlDirection(corner.out, corner.in);
+    const float cos = std::fabs(xamlDot(n1, outward)), sin = xamlDot(corner.in, outward);
+    const float limit = miterLength(corner.repeated);
+    if (halfWidth_ <= limit * cos || sin < FLT_EPSILON) {
+        out.push_back(corner.point + outward * (halfWidth_ / cos));
+        return;
+    }
+    const float run = (limit - halfWidth_ * cos) / sin;
+    out.push_back(corner.point + n1 * halfWidth_ + corner.in * run);
+    out.push_back(corner.point + n2 * halfWidth_ - corner.out * run);
+}

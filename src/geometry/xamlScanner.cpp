@@ -1,0 +1,231 @@
+// Every edge writes its crossings of the window's rows straight into per-row lists, which are then sorted and read
+// off. There is no list of active edges to keep, and a crossing is a plain integer: its column, doubled, plus one for
+// an edge that runs upwards.
+#include "geometry/xamlScanner.h"
+
+#include "common/cmnException.h"
+#include "geometry/xamlVectorMath.h"
+
+namespace {
+
+constexpr uint32_t kStretchEdges = 64;
+// Rows are taken in batches of about this many crossings, which stay in the processor's cache.
+constexpr size_t kBatchCrossings = 16384;
+
+// Calls visit(from, to) for the edges `first` up to `end` of a figure, of which the last closes it.
+template <class Visit>
+void forEdges(std::span<const cmnPoint_t> points, size_t first, size_t end, Visit visit) {
+    for (size_t i = first; i < end; ++i)
+        visit(points[i], points[i + 1 < points.size() ? i + 1 : 0]);
+}
+
+std::span<const cmnPoint_t> filledPoints(const xamlGeomView_t& geometry, size_t figure) {
+    const xamlGeomFigure_t& record = geometry.figures[figure];
+    return record.isFilled() ? geometry.pointsOf(record) : std::span<const cmnPoint_t>();
+}
+
+// The bits of the winding number that say whether a point is inside; none for a rule that does not exist.
+constexpr uint32_t insideBits(xamlFillRule rule) {
+    return rule == xamlFillRule::EvenOdd ? 1 : rule == xamlFillRule::NonZero ? UINT32_MAX : 0;
+}
+
+// Writes the columns at which a sorted row enters and leaves the shape, without empty runs and gaps, and answers
+// the end of what it wrote. It may write over the crossings themselves.
+template <class Column>
+Column* writeTransitions(std::span<const uint32_t> crossings, uint32_t inside, Column* const first) {
+    Column* out = first;
+    uint32_t winding = 0;
+    for (const uint32_t crossing : crossings) {
+        const bool before = (winding & inside) != 0;
+        winding += (crossing & 1) * 2 - 1;
+        if (before == ((winding & inside) != 0))
+            continue;
+        const auto column = Column(crossing >> 1);
+        if (out != first && out[-1] == column) {
+            --out;
+        } else {
+            *out++ = column;
+        }
+    }
+    return out;
+}
+
+template <class T>
+T* atLeast(std::vector<T>& buffer, size_t size) {
+    if (buffer.size() < size)
+        buffer.resize(std::max(size, 2 * buffer.size()));
+    return buffer.data();
+}
+
+}  // namespace
+
+xamlRowIndex::xamlRowIndex(const xamlGeomView_t& geometry) {
+    if (!std::ranges::all_of(geometry.points, xamlIsFinite))
+        return;
+    uint32_t taken = kStretchEdges;
+    for (uint32_t figure = 0; figure < geometry.figures.size(); ++figure) {
+        const auto points = filledPoints(geometry, figure);
+        uint32_t edge = 0;
+        forEdges(points, 0, points.size(), [&](cmnPoint_t a, cmnPoint_t b) {
+            if (taken == kStretchEdges) {
+                stretches_.push_back({figure, edge, FLT_MAX, -FLT_MAX});
+                taken = 0;
+            }
+            Stretch& stretch = stretches_.back();
+            stretch.top = std::min({stretch.top, a.y, b.y});
+            stretch.bottom = std::max({stretch.bottom, a.y, b.y});
+            ++taken;
+            ++edge;
+        });
+    }
+    stretches_.push_back({uint32_t(geometry.figures.size()), 0, 0, 0});
+}
+
+bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlRowIndex* index) {
+    edges_.clear();
+    if (window.isEmpty())
+        return false;
+    const double top = window.top, bottom = window.bottom;
+    const auto rowOf = [=](float y) { return int32_t(std::clamp(y + 0.5, top, bottom) - top); };
+    const auto add = [&](cmnPoint_t a, cmnPoint_t b) {
+        int32_t first = rowOf(a.y), end = rowOf(b.y);
+        if (first == end)
+            return;
+        const bool upward = first > end;
+        if (upward) {
+            std::swap(a, b);
+            std::swap(first, end);
+        }
+        edges_.push_back({a.x, a.y, (double(b.x) - a.x) / (double(b.y) - a.y), first, end, upward});
+    };
+    const auto addStretch = [&](const xamlRowIndex::Stretch& from, const xamlRowIndex::Stretch& to) {
+        for (size_t figure = from.figure; figure <= to.figure && figure < geometry.figures.size(); ++figure) {
+            const auto points = filledPoints(geometry, figure);
+            forEdges(points, figure == from.figure ? from.edge : 0, figure == to.figure ? to.edge : points.size(), add);
+        }
+    };
+
+    if (index) {
+        const auto& stretches = index->stretches_;
+        for (size_t i = 0; i + 1 < stretches.size(); ++i) {
+            if (stretches[i].bottom >= top && stretches[i].top <= bottom)
+                addStretch(stretches[i], stretches[i + 1]);
+        }
+    } else if (std::ranges::all_of(geometry.points, xamlIsFinite)) {
+        addStretch({}, {uint32_t(geometry.figures.size()), 0, 0, 0});
+    }
+    return !edges_.empty();
+}
+
+void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
+    const size_t count = crossings.size();
+    if (count <= 24) {
+        for (size_t i = 1; i < count; ++i) {
+            const uint32_t crossing = crossings[i];
+            size_t j = i;
+            for (; j > 0 && crossings[j - 1] > crossing; --j)
+                crossings[j] = crossings[j - 1];
+            crossings[j] = crossing;
+        }
+    } else if (count < width / 8) {
+        std::ranges::sort(crossings);
+    } else {
+        histogram_.assign(2 * (size_t(width) + 1), 0);
+        for (const uint32_t crossing : crossings)
+            ++histogram_[crossing];
+        auto out = crossings.begin();
+        for (uint32_t crossing = 0; out != crossings.end(); ++crossing) {
+            out = std::fill_n(out, histogram_[crossing], crossing);
+        }
+    }
+}
+
+// Calls row(index, sorted crossings) for each row of the window. column(x) gives the column within the window.
+template <class Column, class Row>
+void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
+    const int32_t height = window.height();
+    rowCounts_.assign(size_t(height) + 1, 0);
+    uint32_t* const counts = rowCounts_.data();
+    for (const Edge& edge : edges_) {
+        ++counts[edge.firstRow];
+        --counts[edge.endRow];
+    }
+
+    // Each batch looks at all edges, so it must hold enough crossings to be worth that.
+    const size_t batchSize = std::max(kBatchCrossings, 4 * edges_.size());
+    uint32_t active = 0;
+    for (int32_t first = 0, end = 0; first < height; first = end) {
+        // counts[y] turns from the change in the number of edges into the place of the row's next crossing.
+        size_t total = 0;
+        for (; end < height && total < batchSize; ++end) {
+            active += counts[end];
+            counts[end] = uint32_t(total);
+            total += active;
+        }
+        uint32_t* const crossings = atLeast(crossings_, total);
+        for (const Edge edge : edges_) {
+            const int32_t from = std::max(edge.firstRow, first), to = std::min(edge.endRow, end);
+            double centre = double(window.top) + from + 0.5;
+            for (int32_t y = from; y < to; ++y, centre += 1) {
+                crossings[counts[y]++] = column(edge.x + (centre - edge.y) * edge.dxdy) * 2 + edge.upward;
+            }
+        }
+        uint32_t start = 0;
+        for (int32_t y = first; y < end; start = counts[y++]) {
+            const std::span<uint32_t> list(crossings + start, crossings + counts[y]);
+            sortCrossings(list, uint32_t(window.width()));
+            row(y, list);
+        }
+    }
+}
+
+xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule rule, const cmnRect_t& rect,
+                                  int32_t minX, const xamlRowIndex* index) {
+    xamlRuns_t runs{rect, cmnRect_t::empty(), {}, {}};
+    const int32_t width = rect.width();
+    if (width > kMaxSpanWidth) {
+        throw cmnException("xamlScanner::scanSpans", "Too wide for a run-length mask; width: %d", width);
+    }
+    if (minX >= width || !collectEdges(geometry, rect, index))
+        return runs;
+
+    const double left = rect.left, low = left + std::max(minX, 0), high = rect.right;
+    const uint32_t inside = insideBits(rule);
+    uint32_t* const rowEnds = atLeast(rowEnds_, size_t(rect.height()));
+    size_t used = 0;
+    cmnRect_t ink = cmnRect_t::empty();
+    scanRows(
+        rect, [=](double x) { return uint32_t(int32_t(std::min(std::max(x + 0.5, low), high) - left)); },
+        [&](int32_t y, std::span<const uint32_t> crossings) {
+            uint16_t* const first = atLeast(transitions_, used + crossings.size() + 1) + used;
+            uint16_t* end = writeTransitions(crossings, inside, first);
+            if (end != first)
+                ink = ink.united({first[0], y, end[-1], y + 1});
+            if (end == first || end[-1] != width)
+                *end++ = uint16_t(width);
+            used += size_t(end - first);
+            rowEnds[y] = uint32_t(used);
+        });
+    if (!ink.isEmpty())
+        runs.ink = ink.translated(rect.left, rect.top);
+    runs.rowEnds = {rowEnds, size_t(rect.height())};
+    runs.transitions = {transitions_.data(), used};
+    return runs;
+}
+
+bool xamlScanner::scanFill(const xamlGeomView_t& geometry, xamlFillRule rule, const cmnRect_t& rect,
+                           const xamlMaskRows_t& mask, const xamlRowIndex* index) {
+    if (!collectEdges(geometry, rect, index))
+        return false;
+    const double low = rect.left, high = rect.right;
+    const uint32_t inside = insideBits(rule);
+    scanRows(
+        rect, [=](double x) { return uint32_t(int32_t(std::clamp(x, low, high)) - rect.left); },
+        [&](int32_t y, std::span<uint32_t> crossings) {
+            const uint32_t* const end = writeTransitions(crossings, inside, crossings.data());
+            for (const uint32_t* run = crossings.data(); run != end; run += 2) {
+                mask.cover(rect.top + y, rect.left + int32_t(run[0]), rect.left + int32_t(run[1]));
+            }
+        });
+    return true;
+}

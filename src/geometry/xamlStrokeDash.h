@@ -1,0 +1,85 @@
+// The outline of a dashed stroke, as many small figures in scratch.output that unite under the NonZero rule: one for
+// each piece of a dash along an edge, one for each join that a dash runs through and one for each cap.
+#pragma once
+
+#include "geometry/xamlPen.h"
+
+// Where a point lies in the pattern.
+enum class xamlDashState : uint8_t { InGap, DashEnded, DashBegins, InDash, ZeroDash };
+
+// A position in a stroke's dash pattern, in geometry units.
+class xamlDashPattern_t {
+public:
+    explicit xamlDashPattern_t(const xamlStrokeStyle_t& style);
+
+    // The length of one round; zero when the pattern cannot be walked.
+    double period() const { return period_; }
+    bool hasInk() const { return hasInk_; }
+
+    // Back to the stroke's dash offset.
+    void reset() { at_ = start_; }
+    bool inDash() const { return at_.index % 2 == 0; }
+    double remaining() const { return at_.remaining; }
+    xamlDashState state() const;
+
+    // Goes on by at most remaining(), and into the next entry when that uses this one up.
+    void consume(double length);
+
+private:
+    struct Position {
+        size_t index = 0;
+        double remaining = 0;
+        bool entered = false;  // some of the entry lies behind
+    };
+
+    double entry(size_t index) const { return double(style_.dashes[index] * style_.thickness); }
+
+    const xamlStrokeStyle_t& style_;
+    double period_ = 0;
+    bool hasInk_ = false;
+    Position start_, at_;
+};
+
+class xamlStrokeDash {
+public:
+    // The pattern has a period.
+    xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern, const xamlGeomDevice_t& device,
+                   xamlGeomScratch& scratch);
+
+    void strokeFigure(const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure);
+
+private:
+    struct Edge {
+        cmnPoint_t from, to;
+        xamlStep_t step;
+        bool stroked = false;
+        xamlDashState startState = xamlDashState::InGap, endState = xamlDashState::InGap;
+    };
+
+    void addPoint(cmnPoint_t point, bool stroked, xamlLineJoin join);
+    Edge walkEdge(cmnPoint_t to, bool stroked);
+    void endFigure(bool closed);
+
+    void dashEdge(const Edge& edge);
+    std::pair<double, double> visiblePart(const Edge& edge) const;
+    void piece(const Edge& edge, double start, double end);
+    static cmnPoint_t pointOn(const Edge& edge, double distance);
+
+    void join(const Edge& in, const Edge& out, xamlDashState state, xamlLineJoin kind);
+    void vertexCaps(const Edge& in, const Edge& out, xamlDashState state, bool figureEnds, bool figureStarts);
+    void cap(xamlLineCap kind, cmnPoint_t point, cmnPoint_t facing);
+    void finishPolygon(size_t first);
+
+    const xamlStrokeStyle_t& style_;
+    xamlGeomScratch& scratch_;
+    xamlPen::Points& points_;
+    xamlPen pen_;
+    xamlDashPattern_t pattern_;
+    std::optional<cmnRectF_t> visible_;
+
+    cmnPoint_t current_;
+    std::optional<Edge> first_;  // of the figure
+    Edge last_;
+    bool repeated_ = false;  // the path names current_ twice
+    bool startRepeated_ = false;
+};

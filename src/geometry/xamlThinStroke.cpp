@@ -1,0 +1,160 @@
+#include "geometry/xamlThinStroke.h"
+
+#include "geometry/xamlVectorMath.h"
+
+namespace {
+
+// Calls visit(from, to) for each stroked edge that has a length; for none when a coordinate is not finite.
+template <class Visit>
+void forStrokedEdges(const xamlGeomView_t& geometry, Visit visit) {
+    if (!std::ranges::all_of(geometry.points, xamlIsFinite))
+        return;
+    const auto edge = [&](cmnPoint_t from, cmnPoint_t to) {
+        if (!from.equals(to))
+            visit(from, to);
+    };
+    for (const xamlGeomFigure_t& figure : geometry.figures) {
+        for (const xamlGeomSegment_t& segment : geometry.segmentsOf(figure)) {
+            const auto points = geometry.pointsOf(segment);
+            for (size_t i = 1; i < points.size() && segment.isStroked(); ++i)
+                edge(points[i - 1], points[i]);
+        }
+        const auto points = geometry.pointsOf(figure);
+        if (figure.isClosed() && !points.empty())
+            edge(points.back(), points.front());
+    }
+}
+
+// The pixel that a coordinate rounds to, with room to reckon beyond the 32-bit range.
+int64_t pixelOf(double value) { return cmnRound(value); }
+
+// A half-open range of pixels along one axis.
+struct Range {
+    int64_t from, to;
+
+    Range within(Range other) const { return {std::max(from, other.from), std::min(to, other.to)}; }
+    bool isEmpty() const { return from >= to; }
+};
+
+// The pixels from one coordinate to another, both included.
+Range pixelsBetween(double a, double b) { return {pixelOf(std::min(a, b)), pixelOf(std::max(a, b)) + 1}; }
+
+struct Canvas {
+    Range columns, rows;
+    xamlMaskRows_t mask;
+
+    Canvas(const cmnRect_t& window, const xamlMaskRows_t& bits)
+        : columns{window.left, window.right}, rows{window.top, window.bottom}, mask(bits) {}
+
+    void fill(Range x, Range y) const {
+        x = x.within(columns);
+        y = y.within(rows);
+        if (x.isEmpty())
+            return;
+        for (int64_t row = y.from; row < y.to; ++row)
+            mask.cover(int32_t(row), int32_t(x.from), int32_t(x.to));
+    }
+};
+
+// Bresenham's line in its run-length slice form. With `major` steps along the longer axis and `minor` along the
+// shorter, the first run is half a slice plus one and run j ends ceil(major j / minor) further on. In that closed form
+// any row can be drawn without walking the rows before it.
+void drawHairline(const Canvas& canvas, cmnPoint_t upper, cmnPoint_t lower) {
+    const int64_t x0 = pixelOf(upper.x), y0 = pixelOf(upper.y), x1 = pixelOf(lower.x), y1 = pixelOf(lower.y);
+    const auto dx = uint64_t(std::abs(x1 - x0)), dy = uint64_t(y1 - y0);
+    if (dx == 0 || dy == 0) {
+        canvas.fill(pixelsBetween(upper.x, lower.x), {y0, y1 + 1});
+        return;
+    }
+    const uint64_t major = std::max(dx, dy), minor = std::min(dx, dy), firstRun = major / minor / 2 + 1;
+    const auto runEnd = [=](uint64_t run) { return std::min(firstRun + (major * run + minor - 1) / minor, major + 1); };
+    const auto runAt = [=](uint64_t step) { return step < firstRun ? 0 : (step - firstRun) * minor / major + 1; };
+
+    const Range rows = canvas.rows.within({y0, y1 + 1});
+    for (int64_t y = rows.from; y < rows.to; ++y) {
+        const auto row = uint64_t(y - y0);
+        const auto from = int64_t(dx <= dy ? runAt(row) : row == 0 ? 0 : runEnd(row - 1));
+        const auto to = dx <= dy ? from + 1 : int64_t(runEnd(row));
+        canvas.fill(x1 > x0 ? Range{x0 + from, x0 + to} : Range{x0 - to + 1, x0 - from + 1}, {y, y + 1});
+    }
+}
+
+class ThinLines {
+public:
+    ThinLines(const Canvas& canvas, const xamlThinPen_t& pen) : canvas_(canvas) {
+        const float ratio = float(std::max(pen.resolutionX, 1u)) / float(std::max(pen.resolutionY, 1u));
+        widthX_ = double(pen.width) * (ratio > 1 ? cmnFloor(ratio) : 1);
+        widthY_ = double(pen.width) * (ratio < 1 ? cmnRound(1 / ratio) : 1);
+    }
+
+    void draw(cmnPoint_t a, cmnPoint_t b) const {
+        const double dx = std::fabs(double(b.x) - a.x), dy = std::fabs(double(b.y) - a.y);
+        if (dx >= dy) {
+            drawShallow(a.y <= b.y ? a : b, a.y <= b.y ? b : a, dx, dy);
+        } else {
+            drawSteep(a.x <= b.x ? a : b, a.x <= b.x ? b : a, dx, dy);
+        }
+    }
+
+private:
+    // How long the pen's cut along the longer axis is, with the line's direction rounded to one of eight.
+    double chord(double dx, double dy) const {
+        constexpr double kTanEighthTurn = 0.41421357, kDiagonal = 0.70710677;
+        const double minor = std::min(dx, dy), alongX = widthY_ * dx / minor, alongY = widthX_ * dy / minor;
+        if (dy <= dx * kTanEighthTurn)
+            return alongX;
+        return dx < dy * kTanEighthTurn ? alongY : (alongX + alongY) * kDiagonal;
+    }
+
+    static Range centred(double centre, double width) {
+        const int64_t from = pixelOf(centre - width / 2);
+        return {from, from + int64_t(width)};
+    }
+
+    void drawShallow(cmnPoint_t top, cmnPoint_t bottom, double dx, double dy) const {
+        const Range columns = pixelsBetween(top.x, bottom.x), rows = pixelsBetween(top.y, bottom.y);
+        if (dy < FLT_EPSILON || rows.to - rows.from == 1) {
+            canvas_.fill(columns, centred(top.x <= bottom.x ? top.y : bottom.y, widthY_));
+            return;
+        }
+        const double length = chord(dx, dy), slope = (double(bottom.x) - top.x) / dy;
+        const Range visible = rows.within(canvas_.rows);
+        for (int64_t y = visible.from; y < visible.to; ++y) {
+            const double start = std::floor(top.x + double(y - rows.from) * slope - length / 2 + 0.5);
+            canvas_.fill(columns.within({cmnFloor(start), int64_t(cmnFloor(start + length)) + 1}), {y, y + 1});
+        }
+    }
+
+    void drawSteep(cmnPoint_t left, cmnPoint_t right, double dx, double dy) const {
+        const Range columns = pixelsBetween(left.x, right.x), rows = pixelsBetween(left.y, right.y);
+        if (dx < FLT_EPSILON || columns.to - columns.from == 1) {
+            canvas_.fill(centred(left.y <= right.y ? left.x : right.x, widthX_), rows);
+            return;
+        }
+        if (rows.within(canvas_.rows).isEmpty())
+            return;
+        const double length = chord(dx, dy), slope = (double(right.y) - left.y) / dx;
+        const Range visible = columns.within(canvas_.columns);
+        for (int64_t x = visible.from; x < visible.to; ++x) {
+            const double start = std::floor(left.y + double(x - columns.from) * slope - length / 2 + 0.5);
+            canvas_.fill({x, x + 1}, rows.within({cmnFloor(start), pixelOf(start + length + 1)}));
+        }
+    }
+
+    Canvas canvas_;
+    double widthX_, widthY_;  // the pen in pixels of each axis
+};
+
+}  // namespace
+
+void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask) {
+    const Canvas canvas(window, mask);
+    forStrokedEdges(geometry,
+                    [&](cmnPoint_t a, cmnPoint_t b) { drawHairline(canvas, a.y <= b.y ? a : b, a.y <= b.y ? b : a); });
+}
+
+void xamlStrokeThin(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
+                    const xamlMaskRows_t& mask) {
+    const ThinLines lines(Canvas(window, mask), pen);
+    forStrokedEdges(geometry, [&](cmnPoint_t a, cmnPoint_t b) { lines.draw(a, b); });
+}
