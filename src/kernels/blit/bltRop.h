@@ -2,7 +2,7 @@
 // one pass.
 #pragma once
 
-#include "common/cmnRect.h"
+#include "common/cmnGeometry.h"
 #include "kernels/pixSurface.h"
 
 // Bitwise on the destination pixel D and the source pixel S in the

@@ -11,7 +11,7 @@
 // are rounded together.
 #pragma once
 
-#include "common/cmnRect.h"
+#include "common/cmnGeometry.h"
 #include "kernels/pixSurface.h"
 
 // Every view but `mask` points at the sample of the rectangle's top-left pixel,

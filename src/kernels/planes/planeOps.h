@@ -5,7 +5,7 @@
 // any whole number of bytes.
 #pragma once
 
-#include "common/cmnRect.h"
+#include "common/cmnGeometry.h"
 #include "kernels/pixSurface.h"
 
 // Whole-byte depths: writes the pixel that `value` points to.
