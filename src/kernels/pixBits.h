@@ -61,9 +61,7 @@ void pixPackRow(uint8_t* row, ptrdiff_t count, Fn&& pixel) {
 inline constexpr int kPixFieldBits = 56;
 
 // The top `count` bits, 1 to 64.
-constexpr uint64_t pixTopBits(int count) {
-    return ~uint64_t{0} << (64 - count);
-}
+constexpr uint64_t pixTopBits(int count) { return ~uint64_t{0} << (64 - count); }
 
 // 1 to 8 bytes in memory order at the top of a word. Two overlapping accesses serve every length without a loop.
 inline uint64_t pixLoadTop(const uint8_t* bytes, int count) {

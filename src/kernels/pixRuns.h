@@ -10,7 +10,7 @@ void pixForEachRunInRow(const uint8_t* row, ptrdiff_t firstBit, ptrdiff_t width,
     const uint8_t* bytes = row + (firstBit >> 3);
     const int phase = static_cast<int>(firstBit & 7);
     uint64_t keep = ~uint64_t{0} >> phase;
-    uint64_t inside = 0; // all ones while a run is open
+    uint64_t inside = 0;  // all ones while a run is open
     ptrdiff_t start = 0;
     for (ptrdiff_t x = -phase; x < width; x += 64, bytes += 8, keep = ~uint64_t{0}) {
         uint64_t word;
@@ -42,7 +42,7 @@ void pixForEachRun(const pixCoverage_t& coverage, pixSize_t size, Fn&& fn) {
     if (size.width <= 0) {
         return;
     }
-    const pixCoverage_t local = coverage; // a copy cannot alias the pixels that fn writes
+    const pixCoverage_t local = coverage;  // a copy cannot alias the pixels that fn writes
     for (ptrdiff_t y = 0; y < size.height; ++y) {
         if (local.mask.bits) {
             pixForEachRunInRow(local.mask.row(local.point.y + y), local.point.x, size.width,
@@ -106,7 +106,7 @@ private:
         } else if (uniform_) {
             std::memset(run, pattern_[0], static_cast<size_t>(bytes));
         } else {
-            uint8_t pattern[kPatternBytes]; // stays in registers, which a member could not beside byte stores
+            uint8_t pattern[kPatternBytes];  // stays in registers, which a member could not beside byte stores
             std::memcpy(pattern, pattern_, kPatternBytes);
             for (ptrdiff_t i = 0; i + kPatternBytes < bytes; i += kPatternBytes) {
                 std::memcpy(run + i, pattern, kPatternBytes);

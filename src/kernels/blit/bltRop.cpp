@@ -46,9 +46,7 @@ void sampleWiden555(uint8_t* out, const uint8_t* row, Columns columns, const uin
     }
 }
 
-bool isIndexed(const pixSurface_t& source) {
-    return source.palette && source.bitsPerPixel <= 8;
-}
+bool isIndexed(const pixSurface_t& source) { return source.palette && source.bitsPerPixel <= 8; }
 
 // Null for a pair of formats that is not supported.
 Sampler samplerFor(const pixSurface_t& source, int32_t depth) {
@@ -167,7 +165,7 @@ private:
     struct Area {
         pixRows_t rows;
         int64_t firstBit;
-        int64_t offsetX; // of its first pixel and row within the rectangle
+        int64_t offsetX;  // of its first pixel and row within the rectangle
         int64_t offsetY;
         int64_t width;
         int64_t height;
@@ -244,7 +242,7 @@ private:
     Combiner combiner_;
 };
 
-} // namespace
+}  // namespace
 
 void bltRop(const pixSurface_t& destination, const pixSurface_t& source, const cmnRect_t& rect, const cmnRect_t* clips,
             int32_t clipCount, uint32_t code) {

@@ -8,12 +8,12 @@
 // Bitwise on the destination pixel D and the source pixel S in the
 // destination's format. Any other value copies.
 enum bltRopCode : uint32_t {
-  BLT_ROP_ANDNOT = 0x22, // D & ~S
-  BLT_ROP_NOTCOPY = 0x33,
-  BLT_ROP_XOR = 0x66,
-  BLT_ROP_AND = 0x88,
-  BLT_ROP_COPY = 0xCC,
-  BLT_ROP_OR = 0xEE,
+    BLT_ROP_ANDNOT = 0x22,  // D & ~S
+    BLT_ROP_NOTCOPY = 0x33,
+    BLT_ROP_XOR = 0x66,
+    BLT_ROP_AND = 0x88,
+    BLT_ROP_COPY = 0xCC,
+    BLT_ROP_OR = 0xEE,
 };
 
 // Stretches the source region over `rect` and writes it inside each of the
@@ -34,6 +34,5 @@ enum bltRopCode : uint32_t {
 // Formats: equal depths of 1, 2, 4, 8, 16, 24, 32 or 48 bits; 16 (x-5-5-5) or
 // 32 into 24; indices of 1, 2, 4 or 8 bits with a palette of destination pixels
 // into 8, 16, 24, 32 or 48. Any other pair draws nothing.
-void bltRop(const pixSurface_t &destination, const pixSurface_t &source,
-            const cmnRect_t &rect, const cmnRect_t *clips, int32_t clipCount,
-            uint32_t code);
+void bltRop(const pixSurface_t& destination, const pixSurface_t& source, const cmnRect_t& rect, const cmnRect_t* clips,
+            int32_t clipCount, uint32_t code);

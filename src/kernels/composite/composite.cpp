@@ -11,21 +11,13 @@ using enum compositeRounding;
 
 enum class Form { Rect, Masked, MaskedAt };
 
-bool isWide(const compositeArgs_t& args) {
-    return args.bitsPerPixel == 16 || args.bitsPerPixel == 48;
-}
+bool isWide(const compositeArgs_t& args) { return args.bitsPerPixel == 16 || args.bitsPerPixel == 48; }
 
-bool isCoveragePlane(const compositeArgs_t& args) {
-    return args.bitsPerPixel == 8 || args.bitsPerPixel == 16;
-}
+bool isCoveragePlane(const compositeArgs_t& args) { return args.bitsPerPixel == 8 || args.bitsPerPixel == 16; }
 
-uint32_t fullScale(const compositeArgs_t& args) {
-    return isWide(args) ? pixDepth16::kMax : pixDepth8::kMax;
-}
+uint32_t fullScale(const compositeArgs_t& args) { return isWide(args) ? pixDepth16::kMax : pixDepth8::kMax; }
 
-bool hasConstantAlpha(const compositeArgs_t& args) {
-    return !args.sourceAlpha.bits || args.sourceAlpha.isConstant();
-}
+bool hasConstantAlpha(const compositeArgs_t& args) { return !args.sourceAlpha.bits || args.sourceAlpha.isConstant(); }
 
 compositePlan_t planFor(const compositeArgs_t& args, Form form) {
     compositePlan_t plan;
@@ -112,7 +104,7 @@ void compositeSolid(const compositeArgs_t& args, Form form) {
 void compositeImage(const compositeArgs_t& args, Form form) {
     if (isCoveragePlane(args) && !args.source.bits) {
         uint8_t value[sizeof args.opacity];
-        pixStore<uint16_t>(value, 0, args.opacity); // little-endian, so the first byte alone is the 8-bit sample
+        pixStore<uint16_t>(value, 0, args.opacity);  // little-endian, so the first byte alone is the 8-bit sample
         compositeConstantCoverage(args, form, value);
         return;
     }
@@ -129,28 +121,16 @@ void compositeImage(const compositeArgs_t& args, Form form) {
     run(plan, args);
 }
 
-} // namespace
+}  // namespace
 
-void compositeSolidRect(const compositeArgs_t& args) {
-    compositeSolid(args, Form::Rect);
-}
+void compositeSolidRect(const compositeArgs_t& args) { compositeSolid(args, Form::Rect); }
 
-void compositeSolidMasked(const compositeArgs_t& args) {
-    compositeSolid(args, Form::Masked);
-}
+void compositeSolidMasked(const compositeArgs_t& args) { compositeSolid(args, Form::Masked); }
 
-void compositeSolidMaskedAt(const compositeArgs_t& args) {
-    compositeSolid(args, Form::MaskedAt);
-}
+void compositeSolidMaskedAt(const compositeArgs_t& args) { compositeSolid(args, Form::MaskedAt); }
 
-void compositeImageRect(const compositeArgs_t& args) {
-    compositeImage(args, Form::Rect);
-}
+void compositeImageRect(const compositeArgs_t& args) { compositeImage(args, Form::Rect); }
 
-void compositeImageMasked(const compositeArgs_t& args) {
-    compositeImage(args, Form::Masked);
-}
+void compositeImageMasked(const compositeArgs_t& args) { compositeImage(args, Form::Masked); }
 
-void compositeImageMaskedAt(const compositeArgs_t& args) {
-    compositeImage(args, Form::MaskedAt);
-}
+void compositeImageMaskedAt(const compositeArgs_t& args) { compositeImage(args, Form::MaskedAt); }

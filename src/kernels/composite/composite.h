@@ -17,35 +17,32 @@
 // Every view but `mask` points at the sample of the rectangle's top-left pixel,
 // the destination included.
 struct compositeArgs_t {
-  int32_t bitsPerPixel = 0;
-  cmnRect_t rect{}; // in the destination plane's pixels: gives the size, and
-                    // the start of an aligned mask
-  pixCoverageMask_t mask; // at its own pixel (0, 0); not read by the Rect forms
-  pixPoint_t maskPoint;   // MaskedAt forms: the mask pixel over the rectangle's
-                          // top-left pixel
+    int32_t bitsPerPixel = 0;
+    cmnRect_t rect{};        // in the destination plane's pixels: gives the size, and
+                             // the start of an aligned mask
+    pixCoverageMask_t mask;  // at its own pixel (0, 0); not read by the Rect forms
+    pixPoint_t maskPoint;    // MaskedAt forms: the mask pixel over the rectangle's
+                             // top-left pixel
 
-  // Solid forms read one pixel and ignore the stride. At 8 and 16 bits that
-  // value is already scaled by the opacity, which they do not read; and an
-  // image form without source bits takes the opacity as its constant source.
-  pixConstRows_t source;
-  pixConstRows_t
-      sourceAlpha; // a plane, or one sample with stride 0; opaque without bits
-  pixConstRows_t opacityMask; // optional plane
-  pixRows_t destination;
-  pixRows_t
-      destinationAlpha; // optional; without it the destination counts as opaque
+    // Solid forms read one pixel and ignore the stride. At 8 and 16 bits that
+    // value is already scaled by the opacity, which they do not read; and an
+    // image form without source bits takes the opacity as its constant source.
+    pixConstRows_t source;
+    pixConstRows_t sourceAlpha;  // a plane, or one sample with stride 0; opaque without bits
+    pixConstRows_t opacityMask;  // optional plane
+    pixRows_t destination;
+    pixRows_t destinationAlpha;  // optional; without it the destination counts as opaque
 
-  uint16_t opacity = 0; // 0..255 or 0..65535
-  // Image forms only. A solid colour is premultiplied with a constant alpha and
-  // straight with an alpha plane.
-  bool premultiplied = false;
+    uint16_t opacity = 0;  // 0..255 or 0..65535
+    // Image forms only. A solid colour is premultiplied with a constant alpha and
+    // straight with an alpha plane.
+    bool premultiplied = false;
 };
 
-void compositeSolidRect(const compositeArgs_t &args);
-void compositeSolidMasked(
-    const compositeArgs_t &args); // aligned mask: see pixCoverage_t::aligned
-void compositeSolidMaskedAt(const compositeArgs_t &args);
+void compositeSolidRect(const compositeArgs_t& args);
+void compositeSolidMasked(const compositeArgs_t& args);  // aligned mask: see pixCoverage_t::aligned
+void compositeSolidMaskedAt(const compositeArgs_t& args);
 
-void compositeImageRect(const compositeArgs_t &args);
-void compositeImageMasked(const compositeArgs_t &args);
-void compositeImageMaskedAt(const compositeArgs_t &args);
+void compositeImageRect(const compositeArgs_t& args);
+void compositeImageMasked(const compositeArgs_t& args);
+void compositeImageMaskedAt(const compositeArgs_t& args);

@@ -174,8 +174,8 @@ private:
         }
     }
 
-    static void mixVarying(uint8_t* __restrict to, uint8_t* __restrict below, const uint8_t* from,
-                           const uint8_t* alpha, const uint8_t* mask, uint8_t opacity, ptrdiff_t count) {
+    static void mixVarying(uint8_t* __restrict to, uint8_t* __restrict below, const uint8_t* from, const uint8_t* alpha,
+                           const uint8_t* mask, uint8_t opacity, ptrdiff_t count) {
         uint8_t source[kBlockPixels];
         uint8_t destination[kBlockPixels];
         for (ptrdiff_t i = 0; i < count; ++i) {
@@ -238,7 +238,7 @@ void blend48(const compositePlan_t& plan) {
     });
 }
 
-} // namespace
+}  // namespace
 
 void compositeBlend(const compositePlan_t& plan, int32_t bitsPerPixel) {
     switch (bitsPerPixel) {

@@ -58,7 +58,7 @@ uint64_t sumCovered(pixConstRows_t plane, pixCoverageMask_t mask, pixSize_t size
     return covered;
 }
 
-} // namespace
+}  // namespace
 
 void alphaPreMult(const alphaColourPlane_t& colour, pixConstRows_t alpha) {
     applyAlpha(colour, alpha, [](auto depth, uint32_t bias, uint32_t sample, uint32_t a) {
@@ -73,7 +73,7 @@ void alphaPreMultConst(const alphaColourPlane_t& colour, float alpha) {
     const bool narrow = colour.encoding == pixSampleEncoding::U8;
     const auto sample = static_cast<uint16_t>(std::max(alpha, 0.0f) * (narrow ? 255.0f : 65535.0f));
     uint8_t bytes[sizeof sample];
-    pixStore<uint16_t>(bytes, 0, sample); // little-endian, so the first byte alone is the 8-bit sample
+    pixStore<uint16_t>(bytes, 0, sample);  // little-endian, so the first byte alone is the 8-bit sample
     alphaPreMult(colour, {bytes, 0});
 }
 

@@ -12,9 +12,8 @@ using enum pixSampleEncoding;
 template <pixSampleEncoding E>
 using Stored = std::conditional_t<
     E == U8 || E == Bit, uint8_t,
-    std::conditional_t<
-        E == F32, float,
-        std::conditional_t<E == Fx16, int16_t, std::conditional_t<E == Fx32, int32_t, uint16_t>>>>;
+    std::conditional_t<E == F32, float,
+                       std::conditional_t<E == Fx16, int16_t, std::conditional_t<E == Fx32, int32_t, uint16_t>>>>;
 
 template <pixSampleEncoding E>
 constexpr Stored<E> kMax = std::numeric_limits<Stored<E>>::max();
@@ -27,9 +26,7 @@ float halfToFloat(uint32_t half) {
     return std::bit_cast<float>((half & kHalfSign) << 16 | (((half & ~kHalfSign) << 13) + (112u << 23)));
 }
 
-bool halfIsPositive(uint32_t half) {
-    return half != 0 && !(half & kHalfSign);
-}
+bool halfIsPositive(uint32_t half) { return half != 0 && !(half & kHalfSign); }
 
 template <pixSampleEncoding From>
 float toFloat(Stored<From> sample) {
@@ -63,9 +60,9 @@ scRgbFixed16 toScRgb(Stored<From> sample) {
 }
 
 template <pixSampleEncoding From, pixSampleEncoding To>
-constexpr bool kHasColourRule =
-    From == To ? From == U8 || From == U16 || From == F32 || From == Sc16
-               : From != Sc16 && (To == F32 || From == F32 || (From == U8 || From == U16) != (To == Sc16));
+constexpr bool kHasColourRule = From == To ? From == U8 || From == U16 || From == F32 || From == Sc16
+                                           : From != Sc16 && (To == F32 || From == F32 ||
+                                                              (From == U8 || From == U16) != (To == Sc16));
 
 template <pixSampleEncoding From, pixSampleEncoding To>
 Stored<To> convertColour(Stored<From> sample) {
@@ -98,7 +95,7 @@ Stored<To> convertAlpha(Stored<From> sample) {
     if constexpr (To == Bit && From == F16) {
         return halfIsPositive(sample);
     } else if constexpr (To == Bit) {
-        return !(sample <= 0); // NaN counts as visible
+        return !(sample <= 0);  // NaN counts as visible
     } else if constexpr (To == F32 || From == U8 || From == U16) {
         return convertColour<From, To>(sample);
     } else if constexpr (From == F32) {
@@ -197,11 +194,9 @@ void expandIndices(pixConstRows_t source, const pixPalette_t& palette, pixRows_t
     }
 }
 
-bool isInteger(pixSampleEncoding encoding) {
-    return encoding == U8 || encoding == U16;
-}
+bool isInteger(pixSampleEncoding encoding) { return encoding == U8 || encoding == U16; }
 
-} // namespace
+}  // namespace
 
 bool cvtSamples(const cvtSource_t& source, const cvtTarget_t& target, pixSize_t size, uint32_t channels,
                 bool reversed) {

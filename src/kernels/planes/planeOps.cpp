@@ -6,9 +6,7 @@
 
 namespace {
 
-pixRows_t rowsFrom(const pixSurface_t& plane, int32_t top) {
-    return {plane.row(top), plane.stride};
-}
+pixRows_t rowsFrom(const pixSurface_t& plane, int32_t top) { return {plane.row(top), plane.stride}; }
 
 void fillBitSpan(uint8_t* row, ptrdiff_t begin, ptrdiff_t end, bool ones) {
     const uint8_t value = ones ? 0xFF : 0x00;
@@ -119,7 +117,7 @@ private:
     const uint8_t* words_;
     ptrdiff_t period_;
     ptrdiff_t phase_;
-    uint64_t repeated_ = 0; // a narrow tile, repeated over the word
+    uint64_t repeated_ = 0;  // a narrow tile, repeated over the word
     ptrdiff_t wholePeriods_ = 0;
 };
 
@@ -128,7 +126,7 @@ ptrdiff_t wrap(ptrdiff_t value, ptrdiff_t period) {
     return rest < 0 ? rest + period : rest;
 }
 
-} // namespace
+}  // namespace
 
 void planeFill(const pixSurface_t& destination, const cmnRect_t& rect, const void* value,
                const pixCoverage_t& coverage) {

@@ -9,7 +9,7 @@ constexpr ptrdiff_t kBlockSide = 64;
 
 // Destination pixel (x, y) is source pixel start + x * along + y * down.
 struct Turn {
-    pixSize_t size; // of the destination
+    pixSize_t size;  // of the destination
     pixPoint_t start;
     pixPoint_t along;
     pixPoint_t down;
@@ -54,9 +54,7 @@ void turnPlane(pixRows_t destination, pixConstRows_t source, const Turn turn) {
     }
 }
 
-ptrdiff_t bytesOf(ptrdiff_t pixels, int depth) {
-    return (pixels * depth + 7) / 8;
-}
+ptrdiff_t bytesOf(ptrdiff_t pixels, int depth) { return (pixels * depth + 7) / 8; }
 
 // Completes the last unit of each packed row with zero bytes.
 void padRows(pixRows_t rows, pixSize_t size, int depth, ptrdiff_t unitBytes) {
@@ -67,7 +65,7 @@ void padRows(pixRows_t rows, pixSize_t size, int depth, ptrdiff_t unitBytes) {
     }
 }
 
-} // namespace
+}  // namespace
 
 void rotatePlane(const pixSurface_t& destination, const pixSurface_t& source, uint32_t angle, bool mirror, bool flip) {
     // A mirror image is a half turn written bottom-up.
