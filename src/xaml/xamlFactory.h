@@ -3,6 +3,7 @@
 #include <span>
 
 #include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/path/xamlPath.h"
 #include "xaml/xamlAnchor.h"
 #include "xaml/xamlCanvas.h"
 #include "xaml/xamlFixedPage.h"
@@ -30,4 +31,34 @@ public:
     // Local when `part` is null.
     static std::unique_ptr<xamlResourceDictionary> newResourceDictionary(opcPart* part = nullptr);
     static std::unique_ptr<xamlSolidColorBrush> newSolidColorBrush(const xamlColor_t& color, float opacity = 1);
+
+    static std::unique_ptr<xamlGeometry> newGeometry(const xamlGeomView_t& figures, xamlFillRule fillRule);
+    static std::unique_ptr<xamlGeometry> newGeometryEmpty();
+    static std::unique_ptr<xamlGeometry> newGeometryRect(const cmnRectF_t& rect);
+    static std::unique_ptr<xamlGeometry> newGeometryRects(std::span<const cmnRectF_t> rects, xamlFillRule fillRule);
+
+    // A colour that is null gives no brush.
+    static std::unique_ptr<xamlPath> newPath(xamlRef<xamlGeometry> geometry, const xamlColor_t* fill,
+                                             const xamlColor_t* stroke = nullptr, float thickness = 1,
+                                             float opacity = 1, const cmnMatrix_t* matrix = nullptr,
+                                             float dashOffset = 0, std::span<const float> dashes = {});
+    static std::unique_ptr<xamlPath> newPathRectFull(const cmnRectF_t& rect, const xamlColor_t* fill,
+                                                     const xamlColor_t* stroke = nullptr, float thickness = 1,
+                                                     float opacity = 1, const cmnMatrix_t* matrix = nullptr,
+                                                     float dashOffset = 0, std::span<const float> dashes = {});
+    static std::unique_ptr<xamlPath> newPathFilled(xamlRef<xamlGeometry> geometry, xamlRef<xamlBrush> fill,
+                                                   xamlRef<xamlGeometry> clip = nullptr,
+                                                   xamlRef<xamlBrush> opacityMask = nullptr, float opacity = 1,
+                                                   xamlRef<xamlMatrix> transform = nullptr);
+    static std::unique_ptr<xamlPath> newPathStroked(xamlRef<xamlGeometry> geometry, xamlRef<xamlBrush> fill,
+                                                    xamlRef<xamlBrush> stroke, float thickness, float opacity = 1,
+                                                    const cmnMatrix_t* matrix = nullptr);
+    static std::unique_ptr<xamlPath> newPathRect(const cmnRectF_t& rect, xamlRef<xamlBrush> fill,
+                                                 xamlRef<xamlBrush> stroke = nullptr, float thickness = 1,
+                                                 float opacity = 1, const cmnMatrix_t* matrix = nullptr);
+    // No brushes; the source's opacity and SnapsToDevicePixels, and a copy of its geometry or an empty one.
+    static std::unique_ptr<xamlPath> newPathCopy(const xamlPath& source, bool copyGeometry);
+    // Copies of the given nodes, each of which may be null, with the source's opacity and stroke style.
+    static std::unique_ptr<xamlPath> newPathFrom(const xamlPath& source, const xamlGeometry* geometry,
+                                                 const xamlBrush* fill, const xamlBrush* stroke);
 };
