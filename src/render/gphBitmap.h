@@ -104,6 +104,8 @@ public:
     // Converts into the target's format without colour management; with `alphaOnly`, just into its alpha plane. An
     // alpha plane that the source lacks becomes opaque, a tag plane "image". False when a plane has no converter.
     static bool convert(const gphBitmap& source, gphBitmap& target, bool alphaOnly = false);
+    // Gives the target's tag plane, if it has one, the source's tags, or else that of the hints.
+    static void convertTags(const gphBitmap& source, gphBitmap& target, gphHints hints);
     void preMultAlpha();
     void undoPreMultAlpha();
 
@@ -119,7 +121,7 @@ protected:
     void setRect(const cmnRect_t& rect);
 
     // Places the planes one after another from `memory` (which may be null) at the present size, as drawn with
-    // unknown content, and answers the bytes they need; UINT64_MAX when that overflows. Constant planes stay.
+    // unknown content, and answers the bytes they need; UINT64_MAX when that overflows. Constant planes stay so.
     uint64_t _layout(uint8_t* memory);
     // Before the layout: makes every plane run-length. After it: copies the runs in.
     void declareRuns(const gphRuns_t& runs);

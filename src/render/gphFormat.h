@@ -79,6 +79,9 @@ struct gphSampling_t {
     friend bool operator==(gphSampling_t, gphSampling_t) = default;
 };
 
+// A sum of sizes that sticks at UINT64_MAX, which no allocation grants.
+constexpr uint64_t gphAddSizes(uint64_t a, uint64_t b) { return a > UINT64_MAX - b ? UINT64_MAX : a + b; }
+
 struct gphPlaneFormat_t {
     gphPlaneFormatFlags flags;
     uint16_t bitsPerPixel = 0;
@@ -99,6 +102,13 @@ struct gphPlaneFormat_t {
     }
     bool isAlphaOnly() const { return has(gphPlaneFormatFlag::Alpha) && channels == 1; }
     bool hasInterleavedAlpha() const { return has(gphPlaneFormatFlag::Alpha) && channels > 1; }
+
+    // The bytes of `height` rows; UINT64_MAX when that overflows.
+    uint64_t storageSize(uint32_t width, uint32_t height) const;
+    bool sameLayout(const gphPlaneFormat_t& other) const {
+        return flags == other.flags && bitsPerPixel == other.bitsPerPixel && channels == other.channels &&
+               extraBits == other.extraBits;
+    }
 
     // A colour without a value yet, whose channel count, sample width, encoding and order are this plane's.
     cmnColor_t colorLayout() const;
@@ -132,6 +142,9 @@ struct gphFormat_t {
     uint32_t tagPlane() const { return findPlane(gphPlaneFormatFlag::Tag); }
     // Whether a colour plane has fewer than 4 bits.
     bool hasLowDepthPlane() const;
+
+    // Whether pixels of the one format are pixels of the other, whatever their ids and sampling.
+    bool sameLayout(const gphFormat_t& other) const;
 
     // The bytes of all planes at the full size, sampling ignored; UINT64_MAX when that overflows.
     uint64_t storageSize(uint32_t width, uint32_t height) const;

@@ -47,6 +47,7 @@ struct gphMediaFormat_t {
     // Format 1 is for content in colour, format 2 for content without. Colours and images are converted into the
     // composite format, and then made into textures of the plane format, which is that of the bands.
     gphFormat_t composite1, planes1, composite2, planes2;
+    uint32_t value1 = 0, value2 = 0;  // the module's names for them
 };
 
 // The device as the renderer and the page consumer see it. One exists per job and is used on the job's thread.

@@ -69,7 +69,7 @@ struct gphPlane_t {
     // Erased, inked or constant.
     bool isOneValue() const { return has(gphPlaneFlag::Erased | gphPlaneFlag::Inked | gphPlaneFlag::Constant); }
     // Whether it can be read at all.
-    bool hasContent() const { return isOneValue() || data; }
+    bool hasContent() const { return !has(gphPlaneFlag::NoStorage) && (isOneValue() || data); }
     bool isMarked() const { return !isErased() && (isOneValue() || drawn != 0); }
 
     // These change the flags only.
@@ -96,6 +96,11 @@ struct gphPlane_t {
     // The bytes of the pixel that stands for a uniform plane; otherwise the memory.
     const uint8_t* valuePtr(const Format& format) const;
 
+    // This plane, or where it is uniform or run-length, a copy whose memory holds every pixel.
+    gphPlane_t withPixels(const Format& format) const;
+    // This alpha plane, or where its depth differs, a copy with samples of 8 or 16 bits.
+    gphPlane_t asAlpha(const Format& format, uint32_t bits) const;
+
     // Gives a plane without memory some of its own, which holds its uniform value, or else the erase value.
     void getLocalStorage(const Format& format);
     // Makes the memory hold the plane's value and drops the uniform marks.
@@ -107,6 +112,9 @@ struct gphPlane_t {
         }
         drawn += drawn != UINT32_MAX;
     }
+
+    // The same for one who is about to write every pixel of the rectangle.
+    void beginOverwriting(const Format& format, const cmnRect_t& rect);
 
     // ---- Drawing ----
 
@@ -120,8 +128,8 @@ struct gphPlane_t {
     // falls on the rectangle's top-left pixel.
     void fillFrom(const Format& format, const gphPlane_t& source, const cmnRect_t& rect, pixPoint_t phase = {},
                   const pixCoverage_t& coverage = {});
-    // Likewise for a drawn source, whose pixel (0, 0) falls on the rectangle's top-left pixel.
-    void copyRect(const Format& format, const gphPlane_t& source, const cmnRect_t& rect,
+    // Likewise for a drawn source, whose pixel `from` falls on the rectangle's top-left pixel.
+    void copyRect(const Format& format, const gphPlane_t& source, const cmnRect_t& rect, pixPoint_t from = {},
                   const pixCoverage_t& coverage = {});
 
     // Combines a rectangle of a plane of the same format into this one, stretched when the sizes differ, and mirrored
@@ -149,9 +157,8 @@ private:
         gphPlaneFlag::Uniform | gphPlaneFlag::Erased | gphPlaneFlag::Inked | gphPlaneFlag::Constant;
 
     void setUniform(gphPlaneFlag value) { flags = flags.without(kUniformMarks) | gphPlaneFlag::Uniform | value; }
+    bool isDrawable() const { return !has(gphPlaneFlag::NoStorage | gphPlaneFlag::RunLength); }
     void allocate(const Format& format);
-    void beginOverwriting(const Format& format, const cmnRect_t& rect);
+    void writeValue(const Format& format, const gphPlane_t& value, const cmnRect_t& rect, pixPoint_t phase = {}, const pixCoverage_t& coverage = {});
     void setRect(const Format& format, const cmnRect_t& rect, bool inked);
-
-    friend class gphBitmap;
 };

@@ -15,7 +15,12 @@ public:
     void flush() { colors_.clear(); }
 
 private:
+    struct Result_t {
+        cmnColor_t color;
+        bool askedReversed;
+    };
+
     gphOut& out_;
     uint32_t nodeLimit_;
-    gphLruCache<cmnColor_t> colors_;
+    gphLruCache<Result_t> colors_;
 };

@@ -104,6 +104,9 @@ public:
 private:
     bool registerProfile(xpsProfile& profile);
     void dropDeviceProfile();
+    void flushCaches();
+    void takeDeviceFormats();
+    void installSerial(gphFormat_t& slot, gphFormat_t format);
     void buildMaskFormats();
     void buildBlendFormats();
     void buildTagFormats();
@@ -115,7 +118,9 @@ private:
     gphTextureCache textures_;
     gphBitmapManaged scratch_;
     gphPageFormats_t formats_;
-    gphFormatId nextFormatId_ = 100;
+    std::array<uint32_t, 2> formatValues_{};
+    static constexpr gphFormatId kFirstSerial = 100;
+    gphFormatId nextFormatId_ = kFirstSerial;
 
     std::unordered_set<xpsProfile*> profiles_;  // all that point back at this manager
     gphProfileId nextProfileId_ = kGphProfileFirstFree;

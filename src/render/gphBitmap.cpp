@@ -1,0 +1,263 @@
+#include "render/gphBitmap.h"
+
+#include <cstring>
+
+#include "common/cmnErrorLog.h"
+#include "render/gphMemMgr.h"
+
+namespace {
+
+uint32_t sampled(uint32_t pixels, int32_t numerator, int32_t denominator) {
+    if (numerator == denominator || numerator <= 0 || denominator <= 0) {
+        return pixels;
+    }
+    return uint32_t(cmnSaturate<int32_t>(uint64_t(pixels) * uint32_t(numerator) / uint32_t(denominator)));
+}
+
+// A page rectangle in the pixels of the bitmap's planes.
+cmnRect_t local(const gphBitmap& bitmap, const cmnRect_t& rect) {
+    return rect.translated(-int64_t(bitmap.origin().x), -int64_t(bitmap.origin().y));
+}
+
+cmnRect_t runsInk(const gphPlane_t& plane, const cmnRect_t& window) {
+    const gphRuns_t runs = plane.runs();
+    cmnRect_t ink = cmnRect_t::empty();
+    for (int32_t y = window.top; y < window.bottom; ++y) {
+        const uint32_t begin = y ? runs.rowEnds[y - 1] : 0;
+        const uint32_t count = runs.rowEnds[y] - begin;
+        const uint16_t* row = runs.transitions + begin;
+        if (count == 0 || row[0] >= plane.width) {
+            continue;
+        }
+        // A last transition on its own opens a run to the right edge, unless it is that edge.
+        const bool open = count % 2 && row[count - 1] < plane.width;
+        ink = ink.united({row[0], y, open ? int32_t(plane.width) : row[count - 1 - count % 2], y + 1});
+    }
+    return ink.intersected(window);
+}
+
+// Colour under no alpha is never shown, but it is resampled, averaged and converted like any other.
+void clearColor(gphPlane_t& plane, const gphPlaneFormat_t& format) {
+    if (format.has(gphPlaneFormatFlag::InkOnes)) {
+        plane.erase(format);
+    } else {
+        plane.fill(format, plane.bounds());
+    }
+}
+
+}  // namespace
+
+gphBitmap::gphBitmap(const gphFormat_t& format, const cmnRect_t& rect) : format_(format) { setRect(rect); }
+
+void gphBitmap::setRect(const cmnRect_t& rect) {
+    origin_ = {rect.left, rect.top};
+    width_ = uint32_t(std::max(rect.width(), 0));
+    height_ = uint32_t(std::max(rect.height(), 0));
+}
+
+uint64_t gphBitmap::_layout(uint8_t* memory) {
+    uint64_t total = 0;
+    for (uint32_t i = 0; i < format_.planeCount; ++i) {
+        Plane_t& plane = planes_[i];
+        const gphPlaneFormat_t& format = format_.planes[i];
+        using enum gphPlaneFlag;
+        plane.flags &= plane.isConstant() ? Uniform | Constant | NoStorage : RunLength | NoStorage;
+        plane.drawn = 1;
+        plane.width = sampled(width_, format.sampling.x, format_.sampling.x);
+        plane.height = sampled(height_, format.sampling.y, format_.sampling.y);
+        plane.localStorage.reset();
+        plane.data = nullptr;
+        if (plane.has(NoStorage)) {
+            continue;
+        }
+        if (memory) {
+            plane.data = memory + total;
+        }
+        if (plane.isRunLength()) {
+            total += sizeof(uint32_t) * (uint64_t(plane.height) + (plane.stride + 1) / 2);
+        } else {
+            plane.stride = format.rowBytes(plane.width);
+            total = gphAddSizes(total, format.storageSize(plane.width, plane.height));
+        }
+    }
+    return total;
+}
+
+void gphBitmap::declareRuns(const gphRuns_t& runs) {
+    for (Plane_t& plane : planes()) {
+        plane.flags = gphPlaneFlag::RunLength;
+        plane.stride = runs.count;
+    }
+}
+
+void gphBitmap::copyRuns(const gphRuns_t& runs) {
+    for (Plane_t& plane : planes()) {
+        auto* rowEnds = reinterpret_cast<uint32_t*>(plane.data);
+        std::copy_n(runs.rowEnds, plane.height, rowEnds);
+        std::copy_n(runs.transitions, runs.count, reinterpret_cast<uint16_t*>(rowEnds + plane.height));
+    }
+}
+
+void gphBitmap::setConstant(uint32_t index, const void* value, size_t size) { planes_[index].setConstant(value, size); }
+
+bool gphBitmap::isErased() const { return std::ranges::all_of(planes(), &Plane_t::isErased); }
+
+bool gphBitmap::isFull() const { return std::ranges::all_of(planes(), &Plane_t::isInked); }
+
+bool gphBitmap::isMarked() const { return std::ranges::any_of(planes(), &Plane_t::isMarked); }
+
+void gphBitmap::setFull() { std::ranges::for_each(planes(), &Plane_t::setInked); }
+
+cmnRect_t gphBitmap::inkBounds(const cmnRect_t& rect) const {
+    const cmnRect_t area = rect.intersected(bounds());
+    if (area.isEmpty()) {
+        return cmnRect_t::empty();
+    }
+    const Plane_t& plane = planes_[0];
+    if (!plane.isRunLength() || plane.isOneValue() || !plane.data) {
+        return area;
+    }
+    const cmnRect_t ink = runsInk(plane, local(*this, area));
+    return ink.isEmpty() ? cmnRect_t::empty() : ink.translated(origin_.x, origin_.y);
+}
+
+void gphBitmap::clear(bool opaque) {
+    opaque = opaque || !format_.hasAlpha();
+    for (uint32_t i = 0; i < format_.planeCount; ++i) {
+        Plane_t& plane = planes_[i];
+        const gphPlaneFormat_t& format = format_.planes[i];
+        if (opaque && format.has(gphPlaneFormatFlag::Alpha)) {
+            plane.fill(format, plane.bounds());
+        } else if (opaque || format.has(gphPlaneFormatFlag::Alpha | gphPlaneFormatFlag::Tag)) {
+            plane.erase(format);
+        } else {
+            clearColor(plane, format);
+        }
+        if (format_.id == kGphFormatMask) {
+            plane.setErased();
+        }
+    }
+}
+
+void gphBitmap::clearOutside(const cmnRect_t& rect, bool opaque) {
+    opaque = opaque || !format_.hasAlpha();
+    const cmnRect_t hole = local(*this, rect);
+    for (uint32_t i = 0; i < format_.planeCount; ++i) {
+        const gphPlaneFormat_t& format = format_.planes[i];
+        const bool alpha = format.has(gphPlaneFormatFlag::Alpha);
+        if (opaque && alpha) {
+            planes_[i].fillOutside(format, hole);
+        } else if (opaque || alpha) {
+            planes_[i].eraseOutside(format, hole);
+        }
+    }
+}
+
+void gphBitmap::fillRect(const cmnRect_t& rect) {
+    for (uint32_t i = 0; i < format_.planeCount; ++i) {
+        planes_[i].fill(format_.planes[i], local(*this, rect));
+    }
+}
+
+void gphBitmap::ropBlit(const gphBitmap& source, const cmnRect_t& from, const cmnRect_t& to, gphRop rop) {
+    for (uint32_t i = 0; i < std::min(format_.planeCount, source.format_.planeCount); ++i) {
+        if (format_.planes[i].bits() == source.format_.planes[i].bits()) {
+            planes_[i].ropBlit(format_.planes[i], source.planes_[i], local(source, from), local(*this, to), rop);
+        }
+    }
+}
+
+gphBitmapFeral::gphBitmapFeral(const gphFormat_t& format, const cmnRect_t& rect, bool allocate)
+    : gphBitmap(format, rect) {
+    if (allocate) {
+        alloc();
+        return;
+    }
+    _layout(nullptr);
+    if (format.id == kGphFormatMask) {
+        std::ranges::for_each(planes(), &Plane_t::setErased);
+    }
+}
+
+gphBitmapFeral::gphBitmapFeral(const gphFormat_t& format, uint32_t width, uint32_t height, bool allocate)
+    : gphBitmapFeral(format, rectOfSize(width, height), allocate) {}
+
+gphBitmapFeral::gphBitmapFeral(const gphFormat_t& format, const cmnRect_t& rect, const gphRuns_t& runs)
+    : gphBitmap(format, rect) {
+    declareRuns(runs);
+    alloc();
+    copyRuns(runs);
+}
+
+void gphBitmapFeral::alloc() {
+    const uint64_t size = _layout(nullptr);
+    if (!block_ || size > capacity_) {
+        block_.reset();
+        block_ = gphAllocate(size);
+        if (!block_) {
+            cmnErrorLog::Throw(cmnErrorCategory::Image, cmnErrorCode::NoMemory, "gphBitmapFeral::alloc",
+                               "could not allocate %u bytes", size);
+        }
+        capacity_ = size;
+    }
+    _layout(block_.get());
+}
+
+void gphBitmapFeral::resize(uint32_t width, uint32_t height) {
+    if (width != width_ || height != height_) {
+        reshape(rectOfSize(width, height).translated(origin_.x, origin_.y));
+    }
+}
+
+void gphBitmapFeral::reshape(const cmnRect_t& rect) {
+    setRect(rect);
+    for (Plane_t& plane : planes()) {
+        plane.flags &= gphPlaneFlag::NoStorage;
+    }
+    alloc();
+}
+
+gphBitmapStatic::gphBitmapStatic(const gphFormat_t& format, const cmnRect_t& rect, std::span<const Plane_t> planes)
+    : gphBitmap(format, rect) {
+    _layout(nullptr);
+    for (uint32_t i = 0; i < format.planeCount; ++i) {
+        if (i < planes.size()) {
+            planes_[i] = planes[i];
+        }
+        planes_[i].flags.set(gphPlaneFlag::Borrowed);
+    }
+}
+
+gphBitmapStatic::gphBitmapStatic(const gphFormat_t& format, uint32_t width, uint32_t height,
+                                 std::span<const Plane_t> planes)
+    : gphBitmapStatic(format, rectOfSize(width, height), planes) {}
+
+gphBitmapStatic::gphBitmapStatic(const gphBitmap& whole, const cmnRect_t& rect)
+    : gphBitmapStatic(whole.format(), rect.intersected(whole.bounds()), whole.planes()) {
+    const cmnRect_t part = local(whole, bounds());
+    for (uint32_t i = 0; i < format_.planeCount; ++i) {
+        Plane_t& plane = planes_[i];
+        if (plane.isUniform() && !plane.isOneValue()) {
+            continue;
+        }
+        plane.width = width_;
+        plane.height = height_;
+        if (plane.data && !part.isEmpty()) {
+            plane.data += size_t(part.top) * plane.stride + size_t(part.left) * format_.planes[i].bits() / 8;
+        }
+    }
+}
+
+void gphBitmapStatic::setPlane(uint32_t index, const Plane_t& plane) {
+    planes_[index] = plane;
+    planes_[index].flags.set(gphPlaneFlag::Borrowed);
+}
+
+void gphBitmapStatic::resize(uint32_t width, uint32_t height) {
+    width_ = width;
+    height_ = height;
+    for (Plane_t& plane : planes()) {
+        plane.width = width;
+        plane.height = height;
+    }
+}

@@ -1,0 +1,324 @@
+// Stencils and compositing: from bitmaps and page rectangles to planes and kernels.
+#include <cfloat>
+#include <cstring>
+#include <vector>
+
+#include "common/cmnErrorLog.h"
+#include "kernels/composite/composite.h"
+#include "render/gphBitmap.h"
+
+namespace {
+
+using Plane = gphPlane_t;
+using PlaneFormat = gphPlaneFormat_t;
+
+// One drawing call, cut to what its target and its coverage mask hold. Valid while the mask is.
+class Placement {
+public:
+    Placement(const gphBitmap& mask, const cmnRect_t& rect) : mask_(mask), rect_(rect), area_(rect) {
+        const Plane& plane = mask.plane(0);
+        if (!plane.hasContent() || plane.isErased()) {
+            area_ = {};
+        } else if (!plane.isInked()) {
+            cutTo(plane, mask.origin());
+            if (plane.isRunLength() || plane.isConstant()) {
+                expanded_ = plane.withPixels(mask.format().planes[0]);
+            }
+        }
+    }
+
+    // To a plane whose pixel (0, 0) lies at `origin`.
+    void cutTo(const Plane& plane, pixPoint_t origin) {
+        area_ = area_.intersected(plane.bounds().translated(origin.x, origin.y));
+    }
+    void cutToSource(const Plane& source) {
+        if (!source.isUniform()) {
+            cutTo(source, {rect_.left, rect_.top});
+        }
+    }
+
+    bool empty() const { return area_.isEmpty(); }
+    const cmnRect_t& area() const { return area_; }
+    cmnRect_t areaIn(const gphBitmap& bitmap) const {
+        return area_.translated(-int64_t(bitmap.origin().x), -int64_t(bitmap.origin().y));
+    }
+    // The pixel under the area's corner, in something that lies at `origin`, and in the source.
+    pixPoint_t cornerFrom(pixPoint_t origin) const {
+        return {cmnSaturate<int32_t>(int64_t(area_.left) - origin.x), cmnSaturate<int32_t>(int64_t(area_.top) - origin.y)};
+    }
+    pixPoint_t sourceCorner() const { return cornerFrom({rect_.left, rect_.top}); }
+
+    bool coversAll() const { return mask_.plane(0).isInked(); }
+    pixCoverage_t coverage() const {
+        if (coversAll()) {
+            return {};
+        }
+        return {(expanded_.data ? expanded_ : mask_.plane(0)).rows(), cornerFrom(mask_.origin())};
+    }
+
+private:
+    const gphBitmap& mask_;
+    cmnRect_t rect_, area_;
+    Plane expanded_;
+};
+
+void stencilPlane(Plane& target, const PlaneFormat& format, const Plane& source, const cmnRect_t& rect,
+                  pixPoint_t corner, pixPoint_t tilePhase, const pixCoverage_t& coverage) {
+    if (source.isUniform()) {
+        const pixPoint_t phase{cmnSaturate<int32_t>(int64_t(tilePhase.x) + corner.x),
+                               cmnSaturate<int32_t>(int64_t(tilePhase.y) + corner.y)};
+        target.fillFrom(format, source, rect, phase, coverage);
+    } else if (source.hasContent()) {
+        target.copyRect(format, source, rect, corner, coverage);
+    }
+}
+
+void stencilPlane(gphBitmap& target, uint32_t index, const gphBitmap& source, uint32_t sourceIndex,
+                  const Placement& place) {
+    const PlaneFormat& format = target.format().planes[index];
+    if (sourceIndex < source.format().planeCount && source.format().planes[sourceIndex].bits() == format.bits()) {
+        stencilPlane(target.plane(index), format, source.plane(sourceIndex), place.areaIn(target), place.sourceCorner(),
+                     source.origin(), place.coverage());
+    }
+}
+
+// From page pixels to the samples of one plane.
+class PlaneScale {
+public:
+    PlaneScale(gphSampling_t plane, gphSampling_t format)
+        : x_(float(plane.x) / float(format.x)), y_(float(plane.y) / float(format.y)) {}
+
+    pixPoint_t operator()(pixPoint_t point) const {
+        return {cmnRound(float(point.x) * x_), cmnRound(float(point.y) * y_)};
+    }
+    cmnRect_t operator()(const cmnRect_t& rect) const {
+        const pixPoint_t first = (*this)(pixPoint_t{rect.left, rect.top});
+        const pixPoint_t last = (*this)(pixPoint_t{rect.right, rect.bottom});
+        return {first.x, first.y, last.x, last.y};
+    }
+
+private:
+    float x_, y_;
+};
+
+uint32_t sampleOf(const uint8_t* bytes, uint32_t bits) {
+    uint16_t wide = bytes[0];
+    if (bits == 16) {
+        std::memcpy(&wide, bytes, sizeof wide);
+    }
+    return wide;
+}
+
+// The value of an erased, inked or constant alpha plane, from 0 to 1.
+float uniformAlpha(const Plane& plane, const PlaneFormat& format) {
+    return plane.isConstant() ? float(sampleOf(plane.asAlpha(format, 16).constant.data(), 16)) / 65535.f
+                              : float(plane.isInked());
+}
+
+// The source's plane of alpha beside its colour; null when it has none and so is opaque.
+const Plane* alphaBeside(const gphBitmap& bitmap) {
+    const uint32_t index = bitmap.format().alphaPlane();
+    return index > 0 && index < bitmap.format().planeCount && bitmap.plane(index).hasContent() ? &bitmap.plane(index)
+                                                                                               : nullptr;
+}
+
+bool isOpaqueAndPremultiplied(const gphBitmap& source) {
+    const Plane* alpha = alphaBeside(source);
+    return source.plane(0).isPremultiplied() && alpha && alpha->isOneValue() &&
+           uniformAlpha(*alpha, source.format().planes[source.format().alphaPlane()]) == 1.f;
+}
+
+template <class Byte>
+Byte* pixelAt(Byte* data, size_t stride, pixPoint_t at, uint32_t bits) {
+    return data + size_t(at.y) * stride + size_t(at.x) * (bits / 8);
+}
+
+pixConstRows_t readAt(const Plane& plane, const PlaneFormat& format, pixPoint_t at, uint32_t bits) {
+    if (plane.isUniform()) {
+        return {plane.valuePtr(format), 0};
+    }
+    return {pixelAt(plane.data, plane.stride, at, bits), ptrdiff_t(plane.stride)};
+}
+
+pixRows_t writeAt(gphBitmap& bitmap, uint32_t index, const cmnRect_t& area) {
+    const pixSurface_t surface = bitmap.beginDrawing(index);
+    return {pixelAt(surface.bits, size_t(surface.stride), {area.left, area.top}, uint32_t(surface.bitsPerPixel)),
+            surface.stride};
+}
+
+// Blends planes of one source into one target, through one coverage mask and one opacity mask.
+struct Blend_t {
+    gphBitmap& target;
+    const gphBitmap& mask;
+    const gphBitmap& source;
+    const Placement& whole;
+    float opacity;
+    const gphBitmap* opacityMask;
+
+    void plane(uint32_t index, uint32_t sourceIndex, bool writesAlpha) const;
+
+private:
+    void run(const compositeArgs_t& args, const Placement& place, bool solid) const;
+};
+
+void Blend_t::plane(uint32_t index, uint32_t sourceIndex, bool writesAlpha) const {
+    const uint32_t bits = target.format().planes[index].bits();
+    const PlaneFormat& sourceFormat = source.format().planes[sourceIndex];
+    const Plane& pixels = source.plane(sourceIndex);
+    const bool isColor = bits == 24 || bits == 48;
+    if ((!isColor && bits != 8 && bits != 16) || sourceFormat.bits() != bits || !pixels.hasContent() ||
+        target.plane(index).has(gphPlaneFlag::NoStorage)) {
+        return;
+    }
+    const uint32_t sampleBits = isColor ? bits / 3 : bits;
+    const float sampleMax = float((1u << sampleBits) - 1);
+    const uint32_t targetAlpha = target.format().alphaPlane();
+    writesAlpha = writesAlpha && isColor && targetAlpha < target.format().planeCount &&
+                  target.format().planes[targetAlpha].bits() == sampleBits &&
+                  !target.plane(targetAlpha).has(gphPlaneFlag::NoStorage);
+
+    Placement place = whole;
+    place.cutTo(target.plane(index), target.origin());
+    place.cutToSource(pixels);
+    const PlaneFormat& alphaFormat = source.format().planes[alphaBeside(source) ? source.format().alphaPlane() : 0];
+    Plane alpha, opacities;
+    if (const Plane* beside = alphaBeside(source)) {
+        alpha = beside->asAlpha(alphaFormat, sampleBits);
+        place.cutToSource(alpha);
+    }
+    if (opacityMask) {
+        opacities = opacityMask->plane(0).asAlpha(opacityMask->format().planes[0], sampleBits);
+        place.cutTo(opacities, opacityMask->origin());
+    }
+    if (place.empty()) {
+        return;
+    }
+
+    compositeArgs_t args;
+    args.bitsPerPixel = int32_t(bits);
+    args.rect = place.areaIn(target);
+    args.source = readAt(pixels, sourceFormat, place.sourceCorner(), bits);
+    args.premultiplied = pixels.isPremultiplied();
+    args.opacity = uint16_t(opacity * sampleMax + 0.5f);
+    args.destination = writeAt(target, index, args.rect);
+    if (writesAlpha) {
+        args.destinationAlpha = writeAt(target, targetAlpha, args.rect);
+    }
+    if (alpha.hasContent()) {
+        args.sourceAlpha = readAt(alpha, alphaFormat, place.sourceCorner(), sampleBits);
+    }
+    if (opacityMask) {
+        args.opacityMask = readAt(opacities, {}, place.cornerFrom(opacityMask->origin()), sampleBits);
+    }
+
+    // A plane of 8 or 16 bits is coverage, and its kernels take a single value already scaled by the opacity.
+    uint16_t scaled = 0;
+    if (!isColor && pixels.isUniform()) {
+        scaled = uint16_t(float(sampleOf(args.source.bits, bits)) * opacity + 0.5f);
+        args.source = {reinterpret_cast<const uint8_t*>(&scaled), 0};
+    } else if (!isColor && alpha.isOneValue() && place.coversAll()) {
+        args.opacity = uint16_t(float(sampleOf(args.sourceAlpha.bits, bits)) * opacity + 0.5f);
+        args.source = {};
+    }
+    const pixCoverage_t coverage = place.coverage();
+    args.mask = coverage.mask;
+    args.maskPoint = coverage.point;
+    run(args, place, pixels.isUniform());
+}
+
+void Blend_t::run(const compositeArgs_t& args, const Placement& place, bool solid) const {
+    if (place.coversAll()) {
+        (solid ? compositeSolidRect : compositeImageRect)(args);
+    } else if (target.isMaskAligned(mask, place.area())) {
+        (solid ? compositeSolidMasked : compositeImageMasked)(args);
+    } else {
+        (solid ? compositeSolidMaskedAt : compositeImageMaskedAt)(args);
+    }
+}
+
+}  // namespace
+
+bool gphBitmap::isMaskAligned(const gphBitmap& mask, const cmnRect_t& rect) const {
+    return mask.origin_.x == alignedMaskRect(rect).left && mask.origin_.y == rect.top;
+}
+
+void gphBitmap::stencil(const gphBitmap& mask, const gphBitmap& source, const cmnRect_t& rect) {
+    if (format_.flags.has(gphFormatFlag::MixedSampling)) {
+        _stencilMulti(mask, source, rect);
+    } else {
+        _stencil(mask, source, rect);
+    }
+}
+
+void gphBitmap::_stencil(const gphBitmap& mask, const gphBitmap& source, const cmnRect_t& rect) {
+    const Placement place(mask, rect);
+    for (uint32_t i = 0; i < format_.planeCount && !place.empty(); ++i) {
+        stencilPlane(*this, i, source, i, place);
+    }
+}
+
+void gphBitmap::_stencilMulti(const gphBitmap& mask, const gphBitmap& source, const cmnRect_t& rect) try {
+    const Placement place(mask, rect);
+    if (place.empty()) {
+        return;
+    }
+    struct Scaled_t {
+        gphSampling_t sampling;
+        Plane mask;  // over the scaled area
+    };
+    std::vector<Scaled_t> masks;
+    for (uint32_t i = 0; i < std::min(format_.planeCount, source.format_.planeCount); ++i) {
+        const PlaneFormat& format = format_.planes[i];
+        const PlaneScale scale(format.sampling, format_.sampling);
+        const cmnRect_t area = scale(place.area()), whole = scale(rect);
+        if (area.isEmpty() || source.format_.planes[i].bits() != format.bits()) {
+            continue;
+        }
+        pixCoverage_t coverage;
+        if (!place.coversAll()) {
+            auto scaled = std::ranges::find(masks, format.sampling, &Scaled_t::sampling);
+            if (scaled == masks.end()) {
+                Plane plane{.width = uint32_t(area.width()), .height = uint32_t(area.height())};
+                plane.ropBlit(mask.format_.planes[0], mask.planes_[0], place.areaIn(mask), plane.bounds(), gphRop::Copy);
+                scaled = masks.insert(scaled, {format.sampling, std::move(plane)});
+            }
+            coverage.mask = scaled->mask.rows();
+        }
+        const pixPoint_t origin = scale(origin_);
+        stencilPlane(planes_[i], format, source.planes_[i], area.translated(-int64_t(origin.x), -int64_t(origin.y)),
+                     {area.left - whole.left, area.top - whole.top}, scale(source.origin_), coverage);
+    }
+} catch (const std::exception& exception) {
+    cmnErrorLog::RecordCaught(cmnErrorCategory::Image, "gphBitmap::_stencilMulti", exception);
+}
+
+void gphBitmap::composite(const gphBitmap& mask, const gphBitmap& source, const cmnRect_t& rect, float opacity,
+                          const gphBitmap* opacityMask) {
+    if (!format_.planes[0].has(gphPlaneFormatFlag::Alpha)) {
+        planes_[0].flags.set(gphPlaneFlag::Premultiplied);
+    }
+    if (opacityMask && opacityMask->planes_[0].isOneValue()) {
+        opacity *= uniformAlpha(opacityMask->planes_[0], opacityMask->format_.planes[0]);
+        opacityMask = nullptr;
+    }
+    const Placement place(mask, rect);
+    if (!(opacity > 0) || place.empty() || (opacityMask && !opacityMask->planes_[0].hasContent())) {
+        return;
+    }
+    opacity = std::min(opacity, 1.f);
+    if (1 - opacity < FLT_EPSILON && !opacityMask && isOpaqueAndPremultiplied(source)) {
+        stencil(mask, source, rect);
+        return;
+    }
+
+    const Blend_t blend{*this, mask, source, place, opacity, opacityMask};
+    blend.plane(0, 0, true);
+    const uint32_t tags = format_.tagPlane(), sourceTags = source.format_.tagPlane();
+    if (tags < format_.planeCount && sourceTags < source.format_.planeCount) {
+        if (format_.planes[tags].bits() == 24) {
+            blend.plane(tags, sourceTags, false);
+        } else {
+            stencilPlane(*this, tags, source, sourceTags, place);
+        }
+    }
+}
