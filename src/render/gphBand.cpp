@@ -6,8 +6,13 @@
 
 gphBand::gphBand(const gphFormat_t& renderFormat, const gphFormat_t& outputFormat, const cmnRect_t& side,
                  const cfgBase& settings, gphOut& out)
-    : gphBitmap(renderFormat, {}), out_(out), renderFormat_(renderFormat), outputFormat_(outputFormat),
-      side_(side.isEmpty() ? cmnRect_t{} : side), remaining_(side_), maxWidth_(uint32_t(side_.width())) {
+    : gphBitmap(renderFormat, {}),
+      out_(out),
+      renderFormat_(renderFormat),
+      outputFormat_(outputFormat),
+      side_(side.isEmpty() ? cmnRect_t{} : side),
+      remaining_(side_),
+      maxWidth_(uint32_t(side_.width())) {
     maxRows_ = chooseRows(std::min(settings.memBand(), out.bandSizeMax().value_or(UINT32_MAX)));
     maxBytes_ = bytesFor(maxRows_);
     width_ = height_ = 0;

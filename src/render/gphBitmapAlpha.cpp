@@ -171,12 +171,14 @@ void gphBitmap::undoPreMultAlpha() {
 }
 
 cmnColor_t gphBitmap::averageColor(const Plane_t* mask) const {
-    const Plane_t coverage = mask && !mask->isInked() ? mask->withPixels(gphFormat_t::init(kGphFormatMask).planes[0]) : Plane_t();
+    const Plane_t coverage =
+        mask && !mask->isInked() ? mask->withPixels(gphFormat_t::init(kGphFormatMask).planes[0]) : Plane_t();
     std::array<uint32_t, cmnColor_t::kMaxChannels> means{};
     // Answers the covered fraction.
     const auto average = [&](const Plane_t& plane, uint32_t channels, uint32_t sampleBits) {
         const Plane_t& limit = coverage.data ? coverage : plane;
-        const pixSize_t size{int32_t(std::min(plane.width, limit.width)), int32_t(std::min(plane.height, limit.height))};
+        const pixSize_t size{int32_t(std::min(plane.width, limit.width)),
+                             int32_t(std::min(plane.height, limit.height))};
         return planeSumMasked(plane.rows(), sampleBits, coverage.rows(), size, std::span(means).first(channels));
     };
 
@@ -188,7 +190,8 @@ cmnColor_t gphBitmap::averageColor(const Plane_t* mask) const {
     if (const uint32_t index = format_.alphaPlane();
         index < format_.planeCount && format_.planes[index].isAlphaOnly() && planes_[index].hasContent()) {
         const Format alphaFormat{Alpha | InkOnes, uint16_t(sampleBits), 1};
-        covered = average(planes_[index].asAlpha(format_.planes[index], sampleBits).withPixels(alphaFormat), 1, sampleBits);
+        covered =
+            average(planes_[index].asAlpha(format_.planes[index], sampleBits).withPixels(alphaFormat), 1, sampleBits);
         alpha = float(means[0]) / sampleMax;
     }
     if (hasAlphaKernels(format) && format.channels <= means.size()) {

@@ -20,10 +20,8 @@ std::optional<Encoding> encodingOf(const Format& format) {
         return Encoding::Rgbe;
     }
     switch (format.bitsPerChannel()) {
-        case 1:
-            return Encoding::Bit;
-        case 8:
-            return Encoding::U8;
+        case 1: return Encoding::Bit;
+        case 8: return Encoding::U8;
         case 16:
             return format.has(Half)    ? Encoding::F16
                    : format.has(Fixed) ? Encoding::Fx16
@@ -33,8 +31,7 @@ std::optional<Encoding> encodingOf(const Format& format) {
             return format.has(Float)   ? std::optional(Encoding::F32)
                    : format.has(Fixed) ? std::optional(Encoding::Fx32)
                                        : std::nullopt;
-        default:
-            return std::nullopt;
+        default: return std::nullopt;
     }
 }
 
@@ -124,8 +121,9 @@ bool convertPaletted(const Pair_t& pair) {
     }
     const pixPalette_t pixels = pixelsOf(*pair.source.palette, pair.to);
     Plane unusedAlpha = planeLike(pair.target);
-    if (pair.from.hasInterleavedAlpha() ? splitIndexed(pair, pixels, {pair.source, pair.from, unusedAlpha, byteAlpha()})
-                                        : cvtPalette(pair.source.rows(), pair.from.bits(), pixels, pair.targetRows(), pair.size())) {
+    if (pair.from.hasInterleavedAlpha()
+            ? splitIndexed(pair, pixels, {pair.source, pair.from, unusedAlpha, byteAlpha()})
+            : cvtPalette(pair.source.rows(), pair.from.bits(), pixels, pair.targetRows(), pair.size())) {
         return true;
     }
     cmnErrorLog::Record(cmnErrorCategory::Image, cmnErrorCode::Invalid, "gphBitmap::Plane_t::convertPaletted",
@@ -187,7 +185,8 @@ void unpackWords(const Pair_t& pair, std::array<uint32_t, 3> fieldBits) {
                 } else {
                     // The field's bits, repeated from the top.
                     const uint32_t high = field << (32 - bits);
-                    sample = Sample((high | high >> bits | high >> 2 * bits | high >> 3 * bits) >> (32 - 8 * sizeof(Sample)));
+                    sample = Sample((high | high >> bits | high >> 2 * bits | high >> 3 * bits) >>
+                                    (32 - 8 * sizeof(Sample)));
                 }
             }
             std::memcpy(out, pixel, sizeof pixel);
@@ -233,7 +232,8 @@ bool convertSamples(const Pair_t& pair) {
 }
 
 bool isSameSamples(const Format& a, const Format& b) {
-    constexpr gphPlaneFormatFlags kMeaning = Indexed | Reversed | ScRgb | Half | Float | Fixed | SharedExponent | Packed;
+    constexpr gphPlaneFormatFlags kMeaning =
+        Indexed | Reversed | ScRgb | Half | Float | Fixed | SharedExponent | Packed;
     return (a.flags & kMeaning) == (b.flags & kMeaning) && a.bitsPerPixel == b.bitsPerPixel &&
            a.channels == b.channels && a.extraBits == b.extraBits;
 }

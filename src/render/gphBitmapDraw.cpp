@@ -44,7 +44,8 @@ public:
     }
     // The pixel under the area's corner, in something that lies at `origin`, and in the source.
     pixPoint_t cornerFrom(pixPoint_t origin) const {
-        return {cmnSaturate<int32_t>(int64_t(area_.left) - origin.x), cmnSaturate<int32_t>(int64_t(area_.top) - origin.y)};
+        return {cmnSaturate<int32_t>(int64_t(area_.left) - origin.x),
+                cmnSaturate<int32_t>(int64_t(area_.top) - origin.y)};
     }
     pixPoint_t sourceCorner() const { return cornerFrom({rect_.left, rect_.top}); }
 
@@ -279,7 +280,8 @@ void gphBitmap::_stencilMulti(const gphBitmap& mask, const gphBitmap& source, co
             auto scaled = std::ranges::find(masks, format.sampling, &Scaled_t::sampling);
             if (scaled == masks.end()) {
                 Plane plane{.width = uint32_t(area.width()), .height = uint32_t(area.height())};
-                plane.ropBlit(mask.format_.planes[0], mask.planes_[0], place.areaIn(mask), plane.bounds(), gphRop::Copy);
+                plane.ropBlit(mask.format_.planes[0], mask.planes_[0], place.areaIn(mask), plane.bounds(),
+                              gphRop::Copy);
                 scaled = masks.insert(scaled, {format.sampling, std::move(plane)});
             }
             coverage.mask = scaled->mask.rows();

@@ -21,14 +21,16 @@ constexpr uint32_t kPixelsPerMetre = 2835;
 // The depth that a plane is written at; 0 when there is none for it.
 uint32_t fileBits(uint32_t bits) {
     switch (bits) {
-        case 1: case 2: case 4: case 8: case 24: case 32:
-            return bits;
-        case 3:
-            return 4;
-        case 16: case 48:
-            return bits / 2;
-        default:
-            return 0;
+        case 1:
+        case 2:
+        case 4:
+        case 8:
+        case 24:
+        case 32: return bits;
+        case 3: return 4;
+        case 16:
+        case 48: return bits / 2;
+        default: return 0;
     }
 }
 
@@ -62,7 +64,8 @@ uint8_t scRgbToByte(uint16_t sample) {
         std::array<uint8_t, kScRgbOne - kScRgbZero + 1> bytes{};
         for (uint32_t i = 0; i < bytes.size(); ++i) {
             const double light = i / double(kScRgbOne - kScRgbZero);
-            const double value = i + kScRgbZero <= kLastLinear ? light * 1147.5 : (1.099 * std::pow(light, 0.45) - 0.099) * 255;
+            const double value =
+                i + kScRgbZero <= kLastLinear ? light * 1147.5 : (1.099 * std::pow(light, 0.45) - 0.099) * 255;
             bytes[i] = uint8_t(value + 0.5);
         }
         return bytes;
@@ -127,11 +130,19 @@ bool writeBmp(cmnFileStream& file, pixConstRows_t rows, const Format& format, pi
     }
 
     const Bytes fileHeader = fields({{'B', 1}, {'M', 1}, {start + imageSize, 4}, {0, 4}, {start, 4}});
-    const Bytes infoHeader = fields({{kInfoHeaderSize, 4}, {size.width, 4}, {-size.height, 4}, {1, 2}, {bits, 2}, {0, 4},
-                                     {imageSize, 4}, {kPixelsPerMetre, 4}, {kPixelsPerMetre, 4},
-                                     {palette.size() / 4, 4}, {palette.size() / 4, 4}});
-    bool written = put(fileHeader, "Could not write fhdr; err: %d") && put(infoHeader, "Could not write bhdr; err: %d") &&
-                   put(palette, "Could not write palette; err: %d");
+    const Bytes infoHeader = fields({{kInfoHeaderSize, 4},
+                                     {size.width, 4},
+                                     {-size.height, 4},
+                                     {1, 2},
+                                     {bits, 2},
+                                     {0, 4},
+                                     {imageSize, 4},
+                                     {kPixelsPerMetre, 4},
+                                     {kPixelsPerMetre, 4},
+                                     {palette.size() / 4, 4},
+                                     {palette.size() / 4, 4}});
+    bool written = put(fileHeader, "Could not write fhdr; err: %d") &&
+                   put(infoHeader, "Could not write bhdr; err: %d") && put(palette, "Could not write palette; err: %d");
     for (int32_t y = 0; y < size.height && written && !row.empty(); ++y) {
         encodeRow(rows.row(y), format, size_t(size.width), row.data());
         written = put(row, "Could not write raster; err: %d");
@@ -156,8 +167,8 @@ bool gphPlane_t::write(const Format& format, cmnStringView fileName, pixSize_t b
 
     cmnFileStream file;
     if (!file.open(fileName, cmnStreamAccess::Read | cmnStreamAccess::Write, cmnFileDisposition::Create)) {
-        cmnErrorLog::Record(cmnErrorCategory::Stream, cmnErrorCode::CannotOpen, kFunction, "Could not open file; err: %d",
-                            file.error());
+        cmnErrorLog::Record(cmnErrorCategory::Stream, cmnErrorCode::CannotOpen, kFunction,
+                            "Could not open file; err: %d", file.error());
         return false;
     }
     cmnScopeExit removeFragment([&] { palFileDelete(fileName); });

@@ -69,7 +69,10 @@ std::optional<uint32_t> gphOut::manualDuplexBin() const {
 }
 
 std::optional<uint32_t> gphOut::tagBits() const {
-    return whenNotZero(true, wants(VNO_OPTION_TAG2) ? 2 : wants(VNO_OPTION_TAG4) ? 4 : wants(VNO_OPTION_TAG24) ? 24 : 0);
+    return whenNotZero(true, wants(VNO_OPTION_TAG2)    ? 2
+                             : wants(VNO_OPTION_TAG4)  ? 4
+                             : wants(VNO_OPTION_TAG24) ? 24
+                                                       : 0);
 }
 
 std::optional<cmnRect_t> gphOut::trimAlignment() const {

@@ -28,11 +28,15 @@ constexpr auto kScRgbWhite = repeated(kScRgbOne);
 const uint8_t* bytesOf(const std::array<uint16_t, 32>& pixel) { return reinterpret_cast<const uint8_t*>(pixel.data()); }
 
 const uint8_t* eraseValue(const Format& format) {
-    return bytesOf(format.has(FormatFlag::EraseScRgbOne) ? kScRgbWhite : format.has(FormatFlag::EraseOnes) ? kOnes : kZeros);
+    return bytesOf(format.has(FormatFlag::EraseScRgbOne) ? kScRgbWhite
+                   : format.has(FormatFlag::EraseOnes)   ? kOnes
+                                                         : kZeros);
 }
 
 const uint8_t* inkValue(const Format& format) {
-    return bytesOf(format.has(FormatFlag::InkScRgbZero) ? kScRgbBlack : format.has(FormatFlag::InkOnes) ? kOnes : kZeros);
+    return bytesOf(format.has(FormatFlag::InkScRgbZero) ? kScRgbBlack
+                   : format.has(FormatFlag::InkOnes)    ? kOnes
+                                                        : kZeros);
 }
 
 bool isPacked(const Format& format) { return format.bits() >= 1 && format.bits() <= 4; }
@@ -325,7 +329,10 @@ void gphPlane_t::ropBlit(const Format& format, const gphPlane_t& source, const c
         ropBlit(format, pixels, pixels.bounds(), area, rop);
     } else if (isAllOnes(*this)) {
         if (rop != gphRop::Or) {
-            blit(format, source, from, to, rop == gphRop::And ? gphRop::Copy : rop == gphRop::AndNot ? gphRop::NotCopy : rop);
+            blit(format, source, from, to,
+                 rop == gphRop::And      ? gphRop::Copy
+                 : rop == gphRop::AndNot ? gphRop::NotCopy
+                                         : rop);
         }
     } else if (isAllZeros(*this)) {
         if (rop != gphRop::And && rop != gphRop::AndNot) {
@@ -356,7 +363,8 @@ void gphPlane_t::blit(const Format& format, const gphPlane_t& source, const cmnR
         beginOverwriting(format, area);
         const gphRuns_t runs = source.runs();
         planeFillRuns1(surface(format),
-                       {runs.transitions, runs.rowEnds, window.left, window.top, window.width(), window.height()}, area);
+                       {runs.transitions, runs.rowEnds, window.left, window.top, window.width(), window.height()},
+                       area);
     } else if (plainCopy) {
         copyRect(format, source, area, corner);
     } else {
@@ -369,7 +377,9 @@ void gphPlane_t::blit(const Format& format, const gphPlane_t& source, const cmnR
         pixels.height = window.height();
         // The blit has no 3-bit form, but one to one the bits of a row can be taken singly.
         const int32_t split = format.bits() == 3 && !stretched ? 3 : 1;
-        const auto inUnits = [split](const cmnRect_t& r) { return cmnRect_t{r.left * split, r.top, r.right * split, r.bottom}; };
+        const auto inUnits = [split](const cmnRect_t& r) {
+            return cmnRect_t{r.left * split, r.top, r.right * split, r.bottom};
+        };
         for (pixSurface_t* plane : {&target, &pixels}) {
             plane->bitsPerPixel /= split;
             plane->originX *= split;

@@ -159,6 +159,7 @@ private:
     void setUniform(gphPlaneFlag value) { flags = flags.without(kUniformMarks) | gphPlaneFlag::Uniform | value; }
     bool isDrawable() const { return !has(gphPlaneFlag::NoStorage | gphPlaneFlag::RunLength); }
     void allocate(const Format& format);
-    void writeValue(const Format& format, const gphPlane_t& value, const cmnRect_t& rect, pixPoint_t phase = {}, const pixCoverage_t& coverage = {});
+    void writeValue(const Format& format, const gphPlane_t& value, const cmnRect_t& rect, pixPoint_t phase = {},
+                    const pixCoverage_t& coverage = {});
     void setRect(const Format& format, const cmnRect_t& rect, bool inked);
 };

@@ -8,8 +8,9 @@ void setTagPlane(gphBitmapStatic& texture, gphHints hints) {
     const uint32_t tags = format.tagPlane(), alpha = format.alphaPlane();
     if (tags < format.planeCount) {
         const bool hasAlpha = alpha < format.planeCount;
-        texture.setPlane(tags, gphPlane_t::setTag(hints, format.planes[tags], hasAlpha ? &format.planes[alpha] : nullptr,
-                                                  hasAlpha ? &texture.plane(alpha) : nullptr));
+        texture.setPlane(tags,
+                         gphPlane_t::setTag(hints, format.planes[tags], hasAlpha ? &format.planes[alpha] : nullptr,
+                                            hasAlpha ? &texture.plane(alpha) : nullptr));
     }
 }
 
@@ -41,7 +42,8 @@ gphTextureStaticImage::gphTextureStaticImage(const gphFormat_t& format, const gp
         return present;
     };
     share(0, 0);
-    if (const uint32_t alpha = format.alphaPlane(); alpha < format.planeCount && !share(alpha, image.format().alphaPlane())) {
+    if (const uint32_t alpha = format.alphaPlane();
+        alpha < format.planeCount && !share(alpha, image.format().alphaPlane())) {
         planes_[alpha].setInked();
     }
     if (const uint32_t tags = format.tagPlane(); tags < format.planeCount && !share(tags, image.format().tagPlane())) {

@@ -21,7 +21,8 @@ bool gphColorCache::convertColor(gphProfileId sourceId, const cmnColor_t& source
     const gphHints asked = hints;
     if (!out_.colorConvert(sourceId, source, destinationId, destination, hints)) {
         cmnErrorLog::Record(cmnErrorCategory::Color, cmnErrorCode::Failure, "gphColorCache::convertColor",
-                            "Failed to convert colors; sid: %u, did: %u, err: %d", sourceId, destinationId, out_.error());
+                            "Failed to convert colors; sid: %u, did: %u, err: %d", sourceId, destinationId,
+                            out_.error());
         return false;
     }
     hints |= asked;

@@ -36,8 +36,12 @@ gphFormat_t paletteFormat(const gphPalette& palette, gphFormatId id, gphSampling
 }  // namespace
 
 gphColorMgr::gphColorMgr(const cfgBase& settings, gphOut& out, gphMemMgr& memMgr)
-    : gphMemUser(memMgr), settings_(settings), out_(out), colors_(out, settings.colorNodes()),
-      textures_(out, settings.texturePool(), settings.textureNodes()), scratch_({}, 0, 0, *this, kGphPriorityScratch) {}
+    : gphMemUser(memMgr),
+      settings_(settings),
+      out_(out),
+      colors_(out, settings.colorNodes()),
+      textures_(out, settings.texturePool(), settings.textureNodes()),
+      scratch_({}, 0, 0, *this, kGphPriorityScratch) {}
 
 gphColorMgr::~gphColorMgr() {
     while (!profiles_.empty()) {
@@ -97,7 +101,8 @@ bool gphColorMgr::setProfileBlend(xpsProfile* profile) {
     } else if (profile->id_ == kGphProfileSrgb || profile->id_ == kGphProfileScRgb) {
         blend_ = standardProfile(profile->id_);
     } else if (std::exchange(blend_, profile) != profile && !addProfile(profile)) {
-        return failure("gphColorMgr::setProfileBlend", "Failed to add blend space color profile; uri: %ls", profile->name());
+        return failure("gphColorMgr::setProfileBlend", "Failed to add blend space color profile; uri: %ls",
+                       profile->name());
     }
     return true;
 }
@@ -131,7 +136,8 @@ bool gphColorMgr::setProfileDev(xpsProfile* profile, bool matchToDefault) {
     profile->owner_ = this;
     flushCaches();
     return matchToDefault || out_.profileAdd(*profile) ||
-           failure("gphColorMgr::setProfileDev", "Failed to install device override profile; uri: %ls", profile->name());
+           failure("gphColorMgr::setProfileDev", "Failed to install device override profile; uri: %ls",
+                   profile->name());
 }
 
 void gphColorMgr::dropDeviceProfile() {
@@ -212,7 +218,8 @@ void gphColorMgr::buildBlendFormats() {
         formats_.blendAlpha = standard(scRgb ? kGphFormatScRgbAlpha : kGphFormatBgrAlpha);
         return;
     }
-    for (const auto& [slot, id] : {std::pair(&formats_.blend, kGphFormatRgb), std::pair(&formats_.blendAlpha, kGphFormatRgbAlpha)}) {
+    for (const auto& [slot, id] :
+         {std::pair(&formats_.blend, kGphFormatRgb), std::pair(&formats_.blendAlpha, kGphFormatRgbAlpha)}) {
         gphFormat_t format = standard(id);
         format.colorSpace = space;
         installSerial(*slot, format);

@@ -34,7 +34,9 @@ bool gphOutCmm::profileAdd(xpsProfile& profile) {
 
 void gphOutCmm::profileRemove(xpsProfile& profile) {
     profiles_.erase(profile.id());
-    std::erase_if(worlds_, [id = profile.id()](const auto& world) { return world.first.first == id || world.first.second == id; });
+    std::erase_if(worlds_, [id = profile.id()](const auto& world) {
+        return world.first.first == id || world.first.second == id;
+    });
 }
 
 gphOutCmm::World gphOutCmm::loadKnownWorld(gphProfileId sourceId, gphProfileId destinationId) {
@@ -44,11 +46,13 @@ gphOutCmm::World gphOutCmm::loadKnownWorld(gphProfileId sourceId, gphProfileId d
     if (!name) {
         return nullptr;
     }
-    const VnxDataSource_t source{.kind = VNX_SOURCE_RESOURCE_A, .data = kPalThisModule, .resourceType = "ColorWorlds", .resourceName = name};
+    const VnxDataSource_t source{
+        .kind = VNX_SOURCE_RESOURCE_A, .data = kPalThisModule, .resourceType = "ColorWorlds", .resourceName = name};
     VnxCmmWorld_t* world = nullptr;
     if (const int32_t status = VnxCmmWorldLoad(context_.get(), &source, nullptr, &world)) {
         // The source's id tells the two worlds apart; the name's address would mean nothing to a reader.
-        record("gphOutCmm::loadKnownWorld", "Failed to load color world from resources; ID: %u, err: %d", sourceId, status);
+        record("gphOutCmm::loadKnownWorld", "Failed to load color world from resources; ID: %u, err: %d", sourceId,
+               status);
     }
     return World(world);
 }

@@ -24,38 +24,35 @@ public:
 
 // 0 for a signature that is not known.
 uint32_t channelsOf(uint32_t signature) {
-    constexpr uint32_t kThreeChannels[] = {cmnTag("RGB "), cmnTag("sRGB"), cmnTag("RGBd"), cmnTag("XYZ "), cmnTag("Lab "),
-                                           cmnTag("Luv "), cmnTag("YCbr"), cmnTag("Yxy "), cmnTag("HSV "), cmnTag("HLS "),
-                                           cmnTag("CMY "), cmnTag("Lch "), cmnTag("Lchu"), cmnTag("Jch "), cmnTag("Jab ")};
+    constexpr uint32_t kThreeChannels[] = {cmnTag("RGB "), cmnTag("sRGB"), cmnTag("RGBd"), cmnTag("XYZ "),
+                                           cmnTag("Lab "), cmnTag("Luv "), cmnTag("YCbr"), cmnTag("Yxy "),
+                                           cmnTag("HSV "), cmnTag("HLS "), cmnTag("CMY "), cmnTag("Lch "),
+                                           cmnTag("Lchu"), cmnTag("Jch "), cmnTag("Jab ")};
     if (signature << 8 == cmnTag("nCLR") << 8) {
         const size_t digit = std::string_view("123456789ABCDEF").find(char(signature >> 24));
         return digit == std::string_view::npos ? 0 : uint32_t(digit + 1);
     }
     switch (signature) {
-        case cmnTag("GRAY"):
-            return 1;
-        case cmnTag("CMYK"):
-            return 4;
-        case cmnTag("MCH6"):
-            return 6;
-        default:
-            return std::ranges::count(kThreeChannels, signature) ? 3 : 0;
+        case cmnTag("GRAY"): return 1;
+        case cmnTag("CMYK"): return 4;
+        case cmnTag("MCH6"): return 6;
+        default: return std::ranges::count(kThreeChannels, signature) ? 3 : 0;
     }
 }
 
 // The header of the published sRGB IEC61966-2.1 profile, which documents embed in great numbers.
 bool isPublishedSrgb(cmnByteView header) {
     constexpr std::pair<uint32_t, uint32_t> kFields[] = {
-        {0, 3144},              // size
-        {4, cmnTag("Lino")},    // preferred CMM
-        {8, 0x02100000},        // version
-        {16, cmnTag("RGB ")},   // colour space
-        {24, 1998 << 16 | 2},   // created 1998-02-09 06:49:00
-        {28, 9 << 16 | 6},      //
-        {32, 49 << 16 | 0},     //
-        {48, cmnTag("IEC ")},   // manufacturer
-        {52, cmnTag("sRGB")},   // model
-        {80, cmnTag("HP  ")},   // creator
+        {0, 3144},             // size
+        {4, cmnTag("Lino")},   // preferred CMM
+        {8, 0x02100000},       // version
+        {16, cmnTag("RGB ")},  // colour space
+        {24, 1998 << 16 | 2},  // created 1998-02-09 06:49:00
+        {28, 9 << 16 | 6},     //
+        {32, 49 << 16 | 0},    //
+        {48, cmnTag("IEC ")},  // manufacturer
+        {52, cmnTag("sRGB")},  // model
+        {80, cmnTag("HP  ")},  // creator
     };
     return std::ranges::all_of(kFields, [&](const auto& field) { return header.u32(field.first) == field.second; });
 }
