@@ -1,0 +1,87 @@
+// The pieces of the sfnt container that the font-file reader and the scaling engine both need.
+// Everything reads in place, and throws cmnRangeError for data that is cut short.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <optional>
+
+#include "common/cmnByteView.h"
+
+inline bool cmnSfntIsCollection(cmnByteView file) { return file.has(0, 4) && file.u32(0) == cmnTag("ttcf"); }
+
+// Where the table directory of a face starts; nothing when a collection has no such face.
+std::optional<uint32_t> cmnSfntFaceOffset(cmnByteView file, uint32_t faceIndex);
+
+struct cmnSfntRecord_t {
+    uint32_t tag = 0;
+    uint32_t offset = 0;  // From the start of the file, also within a collection.
+    uint32_t length = 0;
+};
+
+// The table directory of one face.
+class cmnSfntDirectory {
+public:
+    static constexpr uint32_t kHeaderSize = 12;
+    static constexpr uint32_t kRecordSize = 16;
+
+    cmnSfntDirectory(cmnByteView file, uint32_t offset);
+
+    uint32_t version() const { return bytes_.u32(0); }
+    uint32_t count() const { return bytes_.u16(4); }
+    cmnSfntRecord_t record(uint32_t index) const;
+    // The first record with the tag.
+    std::optional<cmnSfntRecord_t> find(uint32_t tag) const;
+
+private:
+    cmnByteView bytes_;
+};
+
+// 'hmtx' or 'vmtx': pairs of advance and side bearing, then side bearings alone.
+struct cmnSfntMetrics_t {
+    cmnByteView table;
+    uint32_t longCount = 0;
+
+    uint16_t advance(uint32_t glyph) const { return longCount ? table.u16(4 * std::min(glyph, longCount - 1)) : 0; }
+    int16_t bearing(uint32_t glyph) const {
+        return table.i16(glyph < longCount ? 4 * glyph + 2 : 4 * longCount + 2 * (glyph - longCount));
+    }
+};
+
+// Entry `index` of 'loca' as an offset into 'glyf'.
+inline uint32_t cmnSfntLocation(cmnByteView loca, bool longFormat, uint32_t index) {
+    return longFormat ? loca.u32(4 * index) : 2 * loca.u16(2 * index);
+}
+
+struct cmnSfntName_t {
+    uint16_t platform, encoding, language, nameId, length, offset;
+
+    static uint32_t count(cmnByteView nameTable) { return nameTable.u16(2); }
+    static cmnSfntName_t read(cmnByteView nameTable, uint32_t index);
+};
+
+// The first of `count` ascending keys that is not below `value`, or `count`. Keys that are not known to be sorted
+// are walked from the start.
+template <class KeyAt>
+uint32_t cmnSfntLowerBound(uint32_t count, bool sorted, uint32_t value, KeyAt keyAt) {
+    uint32_t low = 0;
+    for (uint32_t high = count; low < high;) {
+        const uint32_t probe = sorted ? low + (high - low) / 2 : low;
+        if (keyAt(probe) < value) {
+            low = probe + 1;
+        } else {
+            high = probe;
+        }
+    }
+    return low;
+}
+
+template <class KeyAt>
+bool cmnSfntIsSorted(uint32_t count, KeyAt keyAt) {
+    for (uint32_t i = 1; i < count; ++i) {
+        if (keyAt(i) < keyAt(i - 1)) {
+            return false;
+        }
+    }
+    return true;
+}
