@@ -27,7 +27,7 @@ struct tvlContext_t {
 };
 
 struct tvlConfig_t {
-    uint16_t rowAlignment = 4;        // Of bitmap rows, 1 to 4 bytes.
+    uint16_t rowAlignment = 4;       // Of bitmap rows, 1 to 4 bytes.
     uint16_t evictionSize = 0xFFFF;  // A glyph of more bytes is dropped as soon as another is made.
 };
 

@@ -8,9 +8,9 @@
 
 enum class tvlOutputType : uint8_t {
     Bitmap = 0,
-    Lines = 1,       // An outline of straight lines.
-    Quadratics = 2,  // Lines and quadratic curves; TrueType outlines only.
-    Cubics = 3,      // Lines and cubic curves, every contour in the counter-clockwise convention.
+    Lines = 1,         // An outline of straight lines.
+    Quadratics = 2,    // Lines and quadratic curves; TrueType outlines only.
+    Cubics = 3,        // Lines and cubic curves, every contour in the counter-clockwise convention.
     ParityBitmap = 5,  // As Bitmap, but never from an embedded strike, and blank under the winding fill.
 };
 
@@ -38,10 +38,10 @@ enum class tvlOption : uint32_t {
     OriginFromDescender = 0x8,   // Vertical writing.
     MissingGlyph = 0x80,         // A character without a glyph gives glyph 0 instead of failing.
     Vertical = 0x100,
-    VerticalForms = 0x200,      // Substitute the glyphs of the font's 'vert' feature.
-    OrientationProbe = 0x1000,  // Find the contours that run the wrong way, and turn them.
-    NoHinting = 0x2000,         // TrueType outlines.
-    SmallSize = 0x200000,       // Drop-out control at any size.
+    VerticalForms = 0x200,       // Substitute the glyphs of the font's 'vert' feature.
+    OrientationProbe = 0x1000,   // Find the contours that run the wrong way, and turn them.
+    NoHinting = 0x2000,          // TrueType outlines.
+    SmallSize = 0x200000,        // Drop-out control at any size.
     SubstituteCode = 0x1000000,  // See tvlSetSubstitute.
 };
 CMN_FLAGS(tvlOption)
@@ -95,13 +95,12 @@ struct tvlFontRequest_t {
     uint32_t smallSizeThreshold = 0;   // PostScript outlines: thousandths of the em per pixel; 0 is the default.
     uint32_t fontNumber = 0;
 
-    uint8_t packedCmap = 0;  // With tvlOption::SubstituteCode: the platform in the low half, the encoding above.
+    uint8_t packedCmap = 0;     // With tvlOption::SubstituteCode: the platform in the low half, the encoding above.
     uint16_t cmapPlatform = 0;  // With kTvlSymbolSetExplicitCmap.
     uint16_t cmapEncoding = 0;
 
     // Multiple-master fonts: one design coordinate per axis.
-    std::array<uint16_t, 4> designVector = {kTvlNoDesignValue, kTvlNoDesignValue, kTvlNoDesignValue,
-                                            kTvlNoDesignValue};
+    std::array<uint16_t, 4> designVector = {kTvlNoDesignValue, kTvlNoDesignValue, kTvlNoDesignValue, kTvlNoDesignValue};
     std::array<char, 65> fontName = {};  // One font of a CFF font set; empty for the first.
 
     bool operator==(const tvlFontRequest_t&) const = default;

@@ -43,7 +43,8 @@ cmnCFFIndex_t::cmnCFFIndex_t(cmnByteView cff, uint64_t position)
 
 uint64_t cmnCFFIndex_t::itemStart(uint32_t index) const {
     const uint64_t offsets = position_ + 3;
-    return offsets + (count_ + 1) * offsetSize_ - 1 + cmnCFFReadOffset(cff_, offsets + index * offsetSize_, offsetSize_);
+    return offsets + (count_ + 1) * offsetSize_ - 1 +
+           cmnCFFReadOffset(cff_, offsets + index * offsetSize_, offsetSize_);
 }
 
 cmnByteView cmnCFFIndex_t::item(uint32_t index) const {
@@ -82,7 +83,8 @@ std::optional<cmnCFFKey> cmnCFFDict_t::next() {
 }
 
 double cmnCFFDict_t::readReal() {
-    static constexpr const char* kNibbles[] = {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9", ".", "E", "E-", "", "-"};
+    static constexpr const char* kNibbles[] = {"0", "1", "2", "3", "4",  "5", "6", "7",
+                                               "8", "9", ".", "E", "E-", "",  "-"};
     constexpr size_t kMaxLength = 64;
     std::string text;
     for (;;) {
@@ -111,6 +113,7 @@ uint32_t cmnCFFFdSelect::fontDictOf(uint32_t glyph) const {
     if (!rangeCount_) {
         return data_.u8(1 + glyph);
     }
-    const uint32_t after = cmnSfntLowerBound(*rangeCount_, sorted_, glyph + 1, [this](uint32_t i) { return rangeStart(i); });
+    const uint32_t after =
+        cmnSfntLowerBound(*rangeCount_, sorted_, glyph + 1, [this](uint32_t i) { return rangeStart(i); });
     return after ? data_.u8(3 * after + 2) : 0;
 }

@@ -357,15 +357,15 @@ std::optional<cmnOtfDescription_t> cmnOtf::getDescription() const {
         return std::nullopt;
     }
     const uint16_t selection = os2_.u16(62);
-    return cmnOtfDescription_t{names.front(), cmnString(charsetName(platform_, encoding_)),
-                               (selection & kOs2Bold) != 0, (selection & kOs2Italic) != 0};
+    return cmnOtfDescription_t{names.front(), cmnString(charsetName(platform_, encoding_)), (selection & kOs2Bold) != 0,
+                               (selection & kOs2Italic) != 0};
 }
 
 cmnStringView cmnOtf::charsetName(uint16_t platform, uint16_t encoding) {
     constexpr cmnStringView kUnknown = u"unknown-8bit";
     static constexpr cmnStringView kWindows[] = {
-        u"adobe-symbol-encoding", u"utf-16", u"shift-jis", u"gb2312", u"big5", u"euc-kr", u"iso-2022-kr",
-        kUnknown, kUnknown, kUnknown, u"iso-10646-ucs-4"};
+        u"adobe-symbol-encoding", u"utf-16", u"shift-jis", u"gb2312", u"big5",           u"euc-kr",
+        u"iso-2022-kr",           kUnknown,  kUnknown,     kUnknown,  u"iso-10646-ucs-4"};
     switch (platform) {
         case kUnicodePlatform:
         case kIsoPlatform: return kUnknown;
