@@ -26,6 +26,7 @@ enum class cmnErrorCategory : uint32_t {
 enum class cmnErrorCode : uint32_t {
     Invalid = 1,
     Missing = 2,
+    Conflict = 3,
     Duplicate = 3,
     Unsupported = 4,
     NoMemory = 5,

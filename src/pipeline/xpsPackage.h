@@ -8,10 +8,10 @@
 class ptTicket;
 class xpsConsumer;
 class xpsDiscard;
-class xpsDocument;
+
 class xpsDocumentSeq;
-class xpsPartFactory;
 class xpsProfile;
+struct xpsLayoutContext_t;
 
 enum class xpsBuiltInProfile { SRgb, ScRgb, Cmyk, SGray, ScGray };
 
@@ -43,7 +43,7 @@ private:
     bool overrideTicketLoad();
     bool processRuns(xpsConsumer& consumer);
     bool processSeq(xpsConsumer& consumer);
-    bool processSeqPass(xpsConsumer& consumer, ptTicket* ticket, xpsDiscard* discard, uint32_t copies);
+    bool processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies);
 
     std::array<xpsProfile*, 5> profiles_{};  // the cache owns these, and the ticket
     ptTicket* overrideTicket_ = nullptr;

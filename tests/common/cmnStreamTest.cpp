@@ -85,14 +85,16 @@ TEST(cmnStream, RandomReadsAgreeWithAVector) {
         size_t& position = positions[which];
         const unsigned operation = random() % 4;
         if (operation == 0) {
-            position = random() % 2 ? random() % 701 : std::min<size_t>(700, std::max<size_t>(position, 9) - 9 + random() % 18);
+            position = random() % 2 ? random() % 701
+                                    : std::min<size_t>(700, std::max<size_t>(position, 9) - 9 + random() % 18);
             seekSomehow(stream, position, content.size(), random);
             continue;
         }
         const bool peeking = operation == 1;
         Bytes bytes(random() % (peeking ? 33 : 90));
         size_t got = 0;
-        ASSERT_TRUE(peeking ? stream.peek(bytes.data(), bytes.size(), got) : stream.read(bytes.data(), bytes.size(), got));
+        ASSERT_TRUE(peeking ? stream.peek(bytes.data(), bytes.size(), got)
+                            : stream.read(bytes.data(), bytes.size(), got));
         ASSERT_EQ(got, std::min(bytes.size(), content.size() - position));
         ASSERT_TRUE(std::equal(bytes.data(), bytes.data() + got, content.data() + position));
         position += peeking ? 0 : got;
@@ -208,7 +210,8 @@ constexpr cmnStringView kUtf16 = u"aé€\U0001F600b\U0001F601\U0001F602ééz€
 TEST(cmnTranscodeUTF8, ReadsRightWhereverTheBytesAreSplit) {
     for (size_t bufferSize = 16; bufferSize < 50; ++bufferSize) {
         for (const size_t units : {2, 3, 100}) {
-            cmnTranscodeUTF8 stream(std::make_shared<ShortStream>(1, testBytes("\xEF\xBB\xBF" + std::string(kUtf8))), Read, bufferSize);
+            cmnTranscodeUTF8 stream(std::make_shared<ShortStream>(1, testBytes("\xEF\xBB\xBF" + std::string(kUtf8))),
+                                    Read, bufferSize);
             ASSERT_TRUE(stream.bomSkip());
             cmnString text, chunk(units, 0);
             for (size_t got = 0; stream.read(chunk.data(), units * 2, got) && got > 0;) {
@@ -232,9 +235,12 @@ TEST(cmnTranscodeUTF8, WritesRightWhereverTheUnitsAreSplit) {
 
 TEST(cmnTranscode, Sniffs) {
     const std::pair<Bytes, std::optional<cmnEncoding>> cases[] = {
-        {{0xEF, 0xBB, 0xBF}, cmnEncoding::Utf8}, {{0xFF, 0xFE}, cmnEncoding::Utf16},
-        {{'<', 0, '?'}, cmnEncoding::Utf16},     {{'<', '?', 'x'}, cmnEncoding::Unknown},
-        {{0, '<', 0}, cmnEncoding::Unknown},     {{'<'}, cmnEncoding::Unknown},
+        {{0xEF, 0xBB, 0xBF}, cmnEncoding::Utf8},
+        {{0xFF, 0xFE}, cmnEncoding::Utf16},
+        {{'<', 0, '?'}, cmnEncoding::Utf16},
+        {{'<', '?', 'x'}, cmnEncoding::Unknown},
+        {{0, '<', 0}, cmnEncoding::Unknown},
+        {{'<'}, cmnEncoding::Unknown},
         {{}, std::nullopt},
     };
     for (const auto& [bytes, expected] : cases) {

@@ -12,7 +12,8 @@ TEST(cmnFormat, TakesEachArgumentsRealType) {
     EXPECT_EQ(cmnFormat("ofs: %ll, err: %d", big, -1), "ofs: 5000000000, err: -1");
     EXPECT_EQ(cmnFormat("sz: %t, err: %u", size_t(56), big), "sz: 56, err: 5000000000");
     EXPECT_EQ(cmnFormat("%s %ls %lc%c %i%%", u"wé", "narrow", u'€', 'x', 5), "wé narrow €x 5%");
-    EXPECT_EQ(cmnFormat("0x%X %08X %04d|%-3u|%3s", int32_t(0x80004005), 0xABu, -7, 1, "a"), "0x80004005 000000AB -007|1  |  a");
+    EXPECT_EQ(cmnFormat("0x%X %08X %04d|%-3u|%3s", int32_t(0x80004005), 0xABu, -7, 1, "a"),
+              "0x80004005 000000AB -007|1  |  a");
     EXPECT_EQ(cmnFormat("%.4f %g %.4g %f", 1.5f, 3e9, 0.123456, 2.0), "1.5000 3e+09 0.1235 2.000000");
     EXPECT_EQ(cmnFormatW(u"/%s_%u.%s", u"Pagé", 2, "fpage"), u"/Pagé_2.fpage");
     EXPECT_EQ(cmnFormat("%s and %s%", static_cast<const char*>(nullptr)), "(null) and ");
@@ -20,8 +21,10 @@ TEST(cmnFormat, TakesEachArgumentsRealType) {
 
 TEST(cmnString, AppendFloat) {
     const std::pair<float, const char*> cases[] = {
-        {0, "0"}, {100, "100"}, {-2.25f, "-2.25"}, {0.1f, "0.1"}, {1.05f, "1.05"}, {0.9999999f, "1"},
-        {5e-7f, "5e-07"}, {3e9f, "3e+09"}, {-2147483648.0f, "-2147483648"}, {NAN, "nan"},
+        {0, "0"},         {100, "100"},    {-2.25f, "-2.25"},
+        {0.1f, "0.1"},    {1.05f, "1.05"}, {0.9999999f, "1"},
+        {5e-7f, "5e-07"}, {3e9f, "3e+09"}, {-2147483648.0f, "-2147483648"},
+        {NAN, "nan"},
     };
     for (const auto& [value, expected] : cases) {
         cmnString text;
@@ -61,7 +64,8 @@ TEST(cmnNumber, RealsAreDecimalOnly) {
         double value;
         size_t length;
     } cases[] = {
-        {u" -1.5e+2,", -150, 8}, {u".5.5", 0.5, 2}, {u"1e", 1, 1}, {u"0x10", 0, 1}, {u"inf", 0, 0}, {u"+-1", 0, 0},
+        {u" -1.5e+2,", -150, 8},   {u".5.5", 0.5, 2},    {u"1e", 1, 1},
+        {u"0x10", 0, 1},           {u"inf", 0, 0},       {u"+-1", 0, 0},
         {u"-1e400", -INFINITY, 6}, {u"1000e-400", 0, 9}, {u"0.001e400", INFINITY, 9},
     };
     for (const auto& c : cases) {
@@ -75,7 +79,8 @@ void throwNumber(int number) { cmnErrorLog::Throw(cmnErrorCategory::Zip, cmnErro
 TEST(cmnErrorLog, KeepsTheFirstEventsAndThrowsForAll) {
     testErrorLog log;
     for (int i = 0; i < 20; ++i) {
-        EXPECT_THAT([&] { throwNumber(i); }, testing::ThrowsMessage<cmnException>(testing::StrEq(cmnFormat("a::b: no. %d", i))));
+        EXPECT_THAT([&] { throwNumber(i); },
+                    testing::ThrowsMessage<cmnException>(testing::StrEq(cmnFormat("a::b: no. %d", i))));
     }
     ASSERT_EQ(log.events().size(), 16u);
     EXPECT_EQ(log.events().back().message, "no. 15");
@@ -100,7 +105,8 @@ TEST(cmnErrorLog, ADeadLogIsNeverReached) {
         const testErrorLog inner;
         outer.reset();
     }
-    EXPECT_THAT([] { throwNumber(1); }, testing::ThrowsMessage<cmnException>(testing::EndsWith("No active log to add event to")));
+    EXPECT_THAT([] { throwNumber(1); },
+                testing::ThrowsMessage<cmnException>(testing::EndsWith("No active log to add event to")));
 }
 
 }  // namespace

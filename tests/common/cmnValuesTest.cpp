@@ -34,8 +34,9 @@ TEST(cmnMatrix, Decompose) {
         cmnMatrix_t matrix;
         cmnMatrix_t::Parts_t parts;
     } cases[] = {
-        {{0, 2, -2, 0, 5, 5}, {2, 2, 0, 90}}, {{0, -1, 3, 0, 0, 0}, {1, 3, 0, 270}}, {{-2, 0, 0, 3, 0, 0}, {-2, 3, 0, 0}},
-        {{1, 0, 1, 1, 0, 0}, {1, 1, 1, 0}},   {{1, 0, 1, 0, 0, 0}, {1, 0, 0, 0}},    {{0, 0, 1, 1, 0, 0}, {0, 0, 0, 0}},
+        {{0, 2, -2, 0, 5, 5}, {2, 2, 0, 90}}, {{0, -1, 3, 0, 0, 0}, {1, 3, 0, 270}},
+        {{-2, 0, 0, 3, 0, 0}, {-2, 3, 0, 0}}, {{1, 0, 1, 1, 0, 0}, {1, 1, 1, 0}},
+        {{1, 0, 1, 0, 0, 0}, {1, 0, 0, 0}},   {{0, 0, 1, 1, 0, 0}, {0, 0, 0, 0}},
     };
     for (const auto& [matrix, parts] : cases) {
         EXPECT_THAT(matrix.decompose(), testing::FieldsAre(parts.scaleX, parts.scaleY, parts.shear, parts.rotation));

@@ -25,12 +25,9 @@ TEST(palFile, Dispositions) {
         palError whenAbsent, whenPresent;
         size_t sizeAfter;
     } cases[] = {
-        {kPalOpenExisting, kPalFileNotFound, kPalOk, 4},
-        {kPalOpenAlways, kPalOk, kPalOk, 4},
-        {kPalOpenTruncate, kPalFileNotFound, kPalOk, 0},
-        {kPalOpenCreateAlways, kPalOk, kPalOk, 0},
-        {kPalOpenCreateNew, kPalOk, kPalFileExists, 4},
-        {0x40, kPalInvalidParameter, kPalInvalidParameter, 4},
+        {kPalOpenExisting, kPalFileNotFound, kPalOk, 4}, {kPalOpenAlways, kPalOk, kPalOk, 4},
+        {kPalOpenTruncate, kPalFileNotFound, kPalOk, 0}, {kPalOpenCreateAlways, kPalOk, kPalOk, 0},
+        {kPalOpenCreateNew, kPalOk, kPalFileExists, 4},  {0x40, kPalInvalidParameter, kPalInvalidParameter, 4},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.disposition);
@@ -59,9 +56,9 @@ TEST(palFile, AUserReachesOnlyRegularFilesInsideTheirFolders) {
             EXPECT_EQ(tryOpen(root.path(allowed)), kPalOk) << allowed;
         }
         EXPECT_EQ(tryOpen(root.path("users/made"), kPalOpenWrite | kPalOpenCreateNew), kPalOk);
-        for (const char* refused : {"users2/secret", "users/../users2/secret", "users/link", "users/door/secret",
-                                    "users/absent/../link", "users/absent/../door/secret", "users/dangling",
-                                    "users/pipe", "users/sub"}) {
+        for (const char* refused :
+             {"users2/secret", "users/../users2/secret", "users/link", "users/door/secret", "users/absent/../link",
+              "users/absent/../door/secret", "users/dangling", "users/pipe", "users/sub"}) {
             EXPECT_NE(tryOpen(root.path(refused)), kPalOk) << refused;
             EXPECT_NE(tryOpen(root.path(refused), kPalOpenWrite | kPalOpenCreateAlways), kPalOk) << refused;
         }

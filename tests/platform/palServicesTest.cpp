@@ -24,7 +24,9 @@ TEST(palText, Base64FollowsRfc4648) {
 }
 
 TEST(palText, MalformedTextIsTolerated) {
-    EXPECT_EQ(palToUtf16("a\x80\xFF" "b\xE2\x82"), u"ab");
+    EXPECT_EQ(palToUtf16("a\x80\xFF"
+                         "b\xE2\x82"),
+              u"ab");
     EXPECT_EQ(palToUtf8(std::u16string{0xD800, u'a', 0xDC00, 0xD800}), "\uFFFDa\uFFFD\uFFFD");
 }
 

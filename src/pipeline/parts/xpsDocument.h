@@ -25,7 +25,7 @@ public:
     bool pageAdd(std::unique_ptr<xpsPage> page) { return add(std::move(page)); }
 
 private:
-    using xpsPartList::xpsPartList;
+    xpsDocument(const xpsDocument& other, ptTicket* ticket) : xpsPartList(other, ticket) {}
 
     bool childMark(cmnStringView name) override;
     void childRead(opcPart& child, uint32_t number) override;
@@ -50,7 +50,7 @@ public:
     cmnStringView relationType() const override;
 
 private:
-    using xpsPartList::xpsPartList;
+    xpsDocumentSeq(const xpsDocumentSeq& other, ptTicket* ticket) : xpsPartList(other, ticket) {}
 
     bool childMark(cmnStringView name) override;
     void childRead(opcPart& child, uint32_t number) override;

@@ -68,7 +68,9 @@ private:
     xmlResult beginElement(const xmlName_t& name, xmlNamespaceList declared, const xmlAttributes& attributes,
                            xmlReader& reader) override;
     bool referenceRead(const xmlAttributes& attributes, const xmlReader& reader);
-    bool readingAdvance();
+    bool isDocument() const { return type() == opcPartType_t::FixedDocument; }
+    bool readingStart();
+    bool readingParse();
     bool digestRelations();
     std::unique_ptr<opcPart> remove(xpsListEnd end);
     bool resourcesWrite(opcPackage& target);

@@ -1,0 +1,119 @@
+#include "pipeline/layout/xpsLayoutDelivery.h"
+
+#include "common/cmnProgress.h"
+#include "pipeline/xpsPackage.h"
+#include "printticket/ptTicket.h"
+
+namespace {
+
+// Whether a page under these tickets may go on the back of the page before it.
+bool mayBeBack(const ptTicket* merged, const xpsPage& page) {
+    return merged && merged->isDuplex() && !merged->isPageForceFrontSide() &&
+           !(page.ticket() && page.ticket()->isPageForceFrontSide());
+}
+
+}  // namespace
+
+bool xpsPageLoad::pagePush(std::unique_ptr<xpsPage> page) {
+    return page->digest() && page->xamlLoad(true) && !context().package.progress().cancelled() &&
+           passOn(std::move(page));
+}
+
+bool xpsLayoutCsmSideReorder::pagePush(std::unique_ptr<xpsPage> page) {
+    if (!context().consumer.optionSideOrder()) {
+        return passOn(std::move(page));
+    }
+    pages_.push_back(std::move(page));
+    return true;
+}
+
+bool xpsLayoutCsmSideReorder::flush() {
+    return (pages_.empty() || context().consumer.ticketToModule(context().package, context().ticket, pages_)) &&
+           passOn(pages_) && xpsLayout::flush();
+}
+
+bool xpsPageSmartCollate::fitsFirstSheet(const xpsPage& page) const {
+    return firstSheet_.empty() || (firstSheet_.size() == 1 && mayBeBack(context().ticket, page));
+}
+
+bool xpsPageSmartCollate::pagePush(std::unique_ptr<xpsPage> page) {
+    severalSheets_ = severalSheets_ || !fitsFirstSheet(*page);
+    firstSheet_.push_back(std::move(page));
+    return !severalSheets_ || passOn(firstSheet_);
+}
+
+bool xpsPageSmartCollate::flush() {
+    copies_.singleSheet = !firstSheet_.empty();
+    severalSheets_ = false;
+    return passOn(firstSheet_) && xpsLayout::flush();
+}
+
+bool xpsPageSink::pagePush(std::unique_ptr<xpsPage> page) {
+    if (context().package.progress().cancelled() || !page->digest()) {
+        return false;
+    }
+    const ptTicket* ticket = effectiveTicket(*page);
+    if (!(sheet_.size() == 1 && mayBeBack(ticket, *page)) && !flush()) {
+        return false;
+    }
+    sheet_.push_back(std::move(page));
+    const bool awaitsBack =
+        sheet_.size() == 1 && ticket && ticket->isDuplex() && !context().consumer.capsManualDuplex();
+    return awaitsBack || flush();
+}
+
+bool xpsPageSink::flush() {
+    if (sheet_.empty()) {
+        return true;
+    }
+    std::vector<std::unique_ptr<xpsPage>> sides = std::exchange(sheet_, {});
+    const std::optional<uint32_t> copies = sheetCopies(*sides.front());
+    const bool repeatHere = settings().featurePageCopyCount();
+    for (const auto& side : sides) {
+        ptTicket* ticket = deviceTicket(*side);
+        side->ticketSet(copies ? getCopyCountTicket(ticket, repeatHere ? 1 : *copies) : ticket);
+    }
+
+    xpsConsumer& consumer = context().consumer;
+    for (uint32_t left = std::max(repeatHere ? copies.value_or(1) : 1, 1u); left > 0; --left) {
+        for (auto& side : sides) {
+            if (context().package.progress().cancelled() || !side->xamlLoad(consumer.deferredLoad()) ||
+                !consumer.deliverPage(left > 1 ? side->copy() : std::move(side))) {
+                return false;
+            }
+        }
+    }
+    return true;
+}
+
+// No answer when there is nothing to say about copies.
+std::optional<uint32_t> xpsPageSink::sheetCopies(const xpsPage& front) const {
+    const ptTicket* ticket = effectiveTicket(front);
+    const uint32_t pageCopies = ticket ? ticket->getPageCopyCount() : 1;
+    if (copies_.uncollated <= 1 && !copies_.singleSheet && (!ticket || pageCopies == 0)) {
+        return std::nullopt;
+    }
+    return xpsCopyProduct(copies_.uncollated, xpsCopyProduct(pageCopies, copies_.singleSheet ? copies_.passes : 1));
+}
+
+ptTicket* xpsPageSink::deviceTicket(const xpsPage& page) const {
+    ptTicket* filtered = page.ticket() ? page.ticket()->deviceFilter(settings()) : nullptr;
+    if (page.ticket() && !filtered) {
+        throw cmnException("xpsPackage::PageSink::flush", "Failed to create a filtered ticket for page; uri: %ls",
+                           page.name());
+    }
+    return filtered;
+}
+
+ptTicket* xpsPageSink::getCopyCountTicket(ptTicket* ticket, uint32_t count) {
+    if (ticket ? ticket->getPageCopyCount() == count : count < 2) {
+        return ticket;
+    }
+    if (ptTicket* known = countTickets_.find(ticket, count)) {
+        return known;
+    }
+    ptTicket& derived = ptTicket::derive(ticket, context().package);
+    derived.setPageCopyCount(count);
+    countTickets_.add(ticket, count, &derived);
+    return &derived;
+}

@@ -1,0 +1,55 @@
+#include "pipeline/parts/xpsPartFactory.h"
+
+#include "pipeline/parts/xpsDiscard.h"
+#include "pipeline/parts/xpsDocument.h"
+#include "pipeline/xpsMessage.h"
+#include "printticket/ptTicket.h"
+#include "render/color/xpsProfile.h"
+#include "xaml/xpsResourceDict.h"
+
+namespace {
+
+using enum opcPartType_t;
+using PartPtr = std::unique_ptr<opcPart>;
+
+constexpr const char* kCreate = "xpsPartFactory::create";
+
+}  // namespace
+
+PartPtr xpsPartFactory::create(cmnStringView name, opcPartType_t type, opcPackage& package) {
+    const auto make = [&]() -> PartPtr {
+        switch (type) {
+            case FixedDocument: return std::make_unique<xpsDocument>(name, package);
+            case FixedDocumentSequence: return std::make_unique<xpsDocumentSeq>(name, package);
+            case FixedPage: return std::make_unique<xpsPage>(name, package);
+            case DiscardControl: return std::make_unique<xpsDiscard>(name, package);
+            case IccProfile: return std::make_unique<xpsProfile>(name, package);
+            case PrintTicket: return std::make_unique<ptTicket>(name, package);
+            case ResourceDictionary: return std::make_unique<xpsResourceDict>(name, package);
+            default: return opcPartFactory::create(name, type, package);
+        }
+    };
+    return xpsGuarded(kCreate, make, cmnErrorCategory::Filter);
+}
+
+PartPtr xpsPartFactory::create(cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package) {
+    return xpsGuarded(kCreate, [&]() -> PartPtr {
+        switch (type) {
+            case IccProfile: return std::make_unique<xpsProfile>(name, std::move(stream), package);
+            case PrintTicket: return std::make_unique<ptTicket>(name, package, nullptr, std::move(stream));
+            default: return nullptr;
+        }
+    });
+}
+
+PartPtr xpsPartFactory::createNew(opcPartType_t type, opcPackage& package) {
+    return xpsGuarded(kCreate, [&]() -> PartPtr {
+        switch (type) {
+            case FixedDocument: return std::make_unique<xpsDocument>(package);
+            case FixedDocumentSequence: return std::make_unique<xpsDocumentSeq>(package);
+            case PrintTicket: return std::make_unique<ptTicket>(package);
+            case ResourceDictionary: return std::make_unique<xpsResourceDict>(package);
+            default: return nullptr;
+        }
+    });
+}

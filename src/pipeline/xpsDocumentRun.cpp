@@ -1,0 +1,111 @@
+#include "pipeline/xpsDocumentRun.h"
+
+#include "common/cmnProgress.h"
+#include "pipeline/parts/xpsDiscard.h"
+#include "pipeline/parts/xpsDocument.h"
+#include "pipeline/xpsMessage.h"
+#include "pipeline/xpsPackage.h"
+#include "printticket/ptTicket.h"
+
+namespace {
+
+constexpr const char* kProcessDoc = "xpsPackage::processDoc";
+
+}  // namespace
+
+bool xpsDocumentRun::process(uint32_t jobCopies) {
+    xpsConsumer& consumer = context_.consumer;
+    const cmnProgress& progress = context_.package.progress();
+    if (progress.cancelled() || !document_.digest() || !ticketsMake()) {
+        return false;
+    }
+    copiesDivide(jobCopies);
+    xpsLayoutChain chain(context_, copies_);
+    for (uint32_t pass = 0; pass < copies_.passes && !copies_.singleSheet && !consumer.isRedrive(); ++pass) {
+        if (!consumer.documentBegin(document_.cloneWithTicket(deviceTicket_)) || !pagesSelect()) {
+            return false;
+        }
+        if (pass == 0) {
+            chain.documentBegun();
+        }
+        if (!pagesPush(chain, pass + 1 == copies_.passes) || progress.cancelled() ||
+            (!consumer.isRedrive() && !chain.flush()) || !consumer.documentEnd()) {
+            return false;
+        }
+        document_.rewind();
+    }
+    return true;
+}
+
+bool xpsDocumentRun::ticketsMake() {
+    ptTicket* own = document_.ticket();
+    ptTicket* withOwn = nullptr;
+    if (!ptTicket::merge(context_.ticket, own, withOwn)) {
+        return xpsFail(kProcessDoc, "Failed to create a merged print ticket for doc; uri: %ls", document_.name());
+    }
+    if (!ptTicket::merge(withOwn, context_.overrideTicket, context_.ticket)) {
+        return xpsFail(kProcessDoc, "Failed to create a merged debug-override ticket for doc; uri: %ls",
+                       document_.name());
+    }
+    deviceTicket_ = own ? own->deviceFilter(context_.package.settings()) : nullptr;
+    return !own || deviceTicket_ ||
+           xpsFail(kProcessDoc, "Failed to create a filtered ticket for doc; uri: %ls", document_.name());
+}
+
+// Shares the copies out between passes, repeated sheets and the device.
+void xpsDocumentRun::copiesDivide(uint32_t jobCopies) {
+    const cfgBase& settings = context_.package.settings();
+    const ptTicket* ticket = context_.ticket;
+    const uint32_t stated = ticket ? ticket->getDocumentCopyCount() : 1;
+    if (jobCopies <= 1 && (!ticket || stated == 0)) {
+        return;
+    }
+    const uint32_t total = xpsCopyProduct(stated, jobCopies);
+    uint32_t onDevice = 1;
+    if (ticket && ticket->isDocumentCollate() && settings.featureDocCollate()) {
+        copies_.passes = total;
+    } else if (settings.featureDocCopyCount()) {
+        copies_.uncollated = total;
+    } else {
+        onDevice = total;
+    }
+    if (onDevice <= 1 && onDevice == stated) {
+        return;
+    }
+    // The device ticket is shared by all documents with this ticket, and merged ones are cached: it stays as it is.
+    deviceTicket_ = &ptTicket::derive(deviceTicket_, context_.package);
+    deviceTicket_->setDocumentCopyCount(onDevice);
+}
+
+bool xpsDocumentRun::pagesSelect() {
+    const ptDocumentPageRanges* ranges = context_.ticket ? context_.ticket->getDocumentPageRanges() : nullptr;
+    if (!ranges) {
+        return true;
+    }
+    if (!document_.pageCount()) {
+        return xpsFail(kProcessDoc, "%ls: Failed to get total page count in document", document_.name());
+    }
+    return document_.pagesFilter(*ranges) ||
+           xpsFail(kProcessDoc, "%ls: Failed to remove unwanted pages from the document", document_.name());
+}
+
+bool xpsDocumentRun::pagesPush(xpsLayoutChain& chain, bool lastPass) {
+    const cfgBase& settings = context_.package.settings();
+    const cmnProgress& progress = context_.package.progress();
+    // A booklet and a reversed document print late pages early, which the discard control does not allow for.
+    const bool discarding = discard_ && lastPass && settings.obeyDiscards() && !chain.isBooklet() &&
+                            !xpsLayoutChain::IsReversed(settings, context_.ticket);
+    for (;;) {
+        std::unique_ptr<xpsPage> page;
+        if (!document_.pageQuery(xpsListEnd::First, page)) {
+            return !progress.cancelled() &&
+                   xpsFail(kProcessDoc, "%ls: Failed to retrieve page from document", document_.name());
+        }
+        if (!page) {
+            return true;
+        }
+        if (progress.cancelled() || (discarding && !discard_->pageDone(*page)) || !chain.pagePush(std::move(page))) {
+            return false;
+        }
+    }
+}
