@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "kernels/pixSurface.h"
 #include "xaml/xamlParent.h"
 
 // An opacity group, made by the transparency pass as a child of the page. It holds transparent objects (its members)
@@ -32,7 +33,7 @@ public:
     void write(xamlStWrite& state) override;
 
 private:
-    void drawMembers(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage, gphBitmap& paper);
+    void drawMembers(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage, gphBitmap& paper, pixPoint_t paperOrigin);
 
     std::vector<xamlVisual*> members_;
 };

@@ -45,6 +45,8 @@ struct xamlAttribute_t {
     static bool _ParseList(cmnStringView& text, std::span<float> out);
     // A float without an exponent, and with an integer part that fits in 32 bits.
     static bool _ParsePlainFloat(cmnStringView& text, float& out);
+    // Into corners; `negative` tells of a negative width or height.
+    static bool _ParseBox(cmnStringView& text, cmnRectF_t& out, bool& negative);
 };
 
 constexpr bool xamlIsSpace(char16_t unit) { return unit == u' ' || (unit >= 9 && unit <= 13); }

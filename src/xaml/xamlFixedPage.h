@@ -22,7 +22,6 @@ public:
 
     std::unique_ptr<xamlNode> clone() const override { return std::make_unique<xamlFixedPage>(*this); }
     cmnRectF_t bounds(const cmnMatrix_t& matrix, const cmnRectF_t& clip) override;
-    cmnRectF_t clipBox(const cmnRectF_t& rect) override;
     void applyTransform(const cmnMatrix_t& matrix) override;
     void markOverlay() override {}
     void draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) override;

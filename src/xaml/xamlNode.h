@@ -67,7 +67,7 @@ public:
     // A deep copy that shares nothing and has no dictionaries.
     std::unique_ptr<xamlNode> copy() const;
     // Replaces every resource that this node and those below it refer to by a private copy.
-    void detachResources();
+    void detachResources() { makePrivate(false); }
 
     // The reference held in that role, empty or not; null when the class has no such role.
     virtual xamlSlot* slot(xamlRole) { return nullptr; }
@@ -122,9 +122,9 @@ protected:
 private:
     friend class xamlSlot;
 
-    void forEachSlot(const std::function<void(xamlSlot&)>& visit);
+    void forEachUse(const std::function<void(xamlSlot&)>& visit);
     void forEachNodeBelow(const std::function<void(xamlNode&)>& visit);
-    void dropDictionaries();
+    void makePrivate(bool dropDictionaries);
 
     xamlNodeType type_;
     uint32_t holders_ = 0;

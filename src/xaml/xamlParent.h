@@ -57,7 +57,6 @@ protected:
     // Draws the children that meet `area`. Outside brushes, those that no later band can reach are deleted.
     void drawChildren(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target);
     void writeChildren(xamlStWrite& state);
-    void deleteChildren();
 
 private:
     friend class xamlVisual;

@@ -42,6 +42,8 @@ public:
 private:
     void forEachChild(const std::function<void(xamlNode&)>& visit) override;
 
+    bool addEntry(xamlSlot entry);
+
     opcPart* remotePart_;
     std::vector<xamlSlot> entries_;                       // in the order of the markup
     std::unordered_map<cmnStringView, xamlNode*> byKey_;  // the keys are those inside the entries

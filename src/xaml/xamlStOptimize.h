@@ -85,12 +85,15 @@ private:
     iterator(xamlVisual& root, xamlRef<xamlVisual>* rootSlot, const cmnMatrix_t& base);
     void enter(xamlVisual& node);
     void descend(xamlVisual& node);
+    void retrace();
     void next();
+    xamlVisualPtr exchange(xamlVisualPtr successor);
 
     xamlRef<xamlVisual>* rootSlot_;
     cmnMatrix_t base_;
     std::vector<Step> path_;  // from the root to the current node; empty when the walk is over
     bool removed_ = false;
+    bool wrapped_ = false;
 };
 
 // The width in device pixels of one step of a gradient or a flattened curve, for a granularity setting of 0 to 100.

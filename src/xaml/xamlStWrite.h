@@ -53,6 +53,7 @@ public:
     // A property element around `content`.
     void property(xamlNodeType element, xamlNode& content);
     void comment(cmnStringView text);
+    cmnString prefixOf(xmlNamespaceId_t space) const;
 
     // Count one use of a part, and list it if that was its last, or its first. Built-in parts are never listed.
     void markPart(opcPart& part, bool deep = false);
@@ -60,6 +61,8 @@ public:
     const std::vector<opcPart*>& parts() const { return parts_; }
 
 private:
+    const xmlNamespace* spaceOf(xmlNamespaceId_t id) const;
+
     xmlWriter& writer_;
     const cfgBase& config_;
     bool isPage_;

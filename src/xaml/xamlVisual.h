@@ -54,6 +54,7 @@ public:
     void setRenderFlags(xamlRenderFlags flags) { renderFlags_ = flags; }
 
     cmnRectF_t box() const final { return box_; }
+    void setBox(const cmnRectF_t& box) { box_ = box; }
     void growBox(const cmnRectF_t& rect);
     // Narrows the box to `rect` without working out the bounds again.
     virtual cmnRectF_t clipBox(const cmnRectF_t& rect);

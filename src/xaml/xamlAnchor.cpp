@@ -1,0 +1,153 @@
+#include "xaml/xamlAnchor.h"
+
+#include <xpsfilter/vnoConstants.h>
+
+#include "common/cmnException.h"
+#include "common/cmnOwnership.h"
+#include "xaml/xamlIterator.h"
+#include "xaml/xamlStDraw.h"
+#include "xaml/xamlStWrite.h"
+
+namespace {
+
+gphHints groupHints(xamlRenderFlags flags) {
+    using enum xamlRender;
+    return xamlInfoHints(flags) | (flags.has(Glyphs) ? VNO_HINT_TYPE_TEXT : 0) |
+           (flags.has(SolidFill | Stroke | LinearGradient | RadialGradient) ? VNO_HINT_TYPE_GRAPHICS : 0) |
+           (flags.has(Image) ? VNO_HINT_TYPE_IMAGE : 0);
+}
+
+// Makes an empty bitmap a sheet of white paper over `area`. Paper stays opaque, and the 24-bit kernels can do without
+// an alpha plane that says so.
+void layOutPaper(gphBitmapManaged& paper, const cmnRect_t& area) {
+    if (paper.format().planes[0].bits() == 24) {
+        paper.plane(paper.format().alphaPlane()).flags.set(gphPlaneFlag::NoStorage);
+    }
+    paper.resize(uint32_t(area.width()), uint32_t(area.height()));
+    paper.setOrigin({area.left, area.top});
+    paper.pin();
+    paper.clear(true);
+}
+
+}  // namespace
+
+xamlAnchor::xamlAnchor(std::span<xamlVisual* const> members) : xamlParent(xamlNodeType::Anchor) {
+    box_ = cmnRectF_t::empty();
+    addMembers(members);
+}
+
+xamlAnchor::xamlAnchor(const xamlAnchor& other) : xamlParent(other) {
+    std::vector<xamlVisual*> members;
+    iterator theirs(const_cast<xamlAnchor&>(other));
+    for (iterator ours(*this); ours.current(); ours.next(), theirs.next()) {
+        if (theirs.current()->isAnchored()) {
+            members.push_back(ours.current());
+        }
+    }
+    addMembers(members);
+}
+
+xamlAnchor::~xamlAnchor() {
+    for (xamlVisual* member : members_) {
+        member->anchor_ = nullptr;
+    }
+}
+
+void xamlAnchor::addMembers(std::span<xamlVisual* const> members) {
+    members_.reserve(members_.size() + members.size());
+    for (xamlVisual* member : members) {
+        member->anchor_ = this;
+        member->memberIndex_ = uint32_t(members_.size());
+        members_.push_back(member);
+        growBox(member->box());
+    }
+}
+
+void xamlAnchor::removeMember(xamlVisual& member) {
+    if (member.anchor_ != this) {
+        return;
+    }
+    members_.back()->memberIndex_ = member.memberIndex_;
+    members_[member.memberIndex_] = members_.back();
+    members_.pop_back();
+    member.anchor_ = nullptr;
+}
+
+cmnRectF_t xamlAnchor::membersBox() const {
+    cmnRectF_t all = cmnRectF_t::empty();
+    for (const xamlVisual* member : members_) {
+        all = all.united(member->box());
+    }
+    return all;
+}
+
+cmnRectF_t xamlAnchor::bounds(const cmnMatrix_t& matrix, const cmnRectF_t& clip) {
+    childBounds(matrix, clip);
+    return box_ = membersBox().intersected(clip);
+}
+
+cmnRectF_t xamlAnchor::clipBox(const cmnRectF_t& rect) {
+    xamlParent::clipBox(rect);
+    return box_ = membersBox();
+}
+
+void xamlAnchor::gatherExtent(const cmnRect_t& band, cmnRect_t* extent, xamlRenderFlags* flags) {
+    if (members_.empty()) {
+        return;
+    }
+    if (extent && box_.toRectSat().intersects(band)) {
+        for (xamlVisual* member : members_) {
+            member->xamlVisual::gatherExtent(band, extent, nullptr);
+        }
+    }
+    if (flags) {
+        *flags |= renderFlags(false);
+    }
+}
+
+void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
+    const cmnRectF_t limit = cmnRectF_t::from(bandArea);
+    const cmnRect_t area = box_.intersected(limit).toRectSat().intersected(bandArea);
+    if (area.isEmpty() || std::none_of(members_.begin(), members_.end(),
+                                       [&](const xamlVisual* member) { return member->box().intersects(limit); })) {
+        return;
+    }
+    gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
+    painted.clear(false);
+    gphBitmapManaged paper(state.formats().blendAlphaTag, 0, 0, state, kGphPriorityScratch);
+    layOutPaper(paper, area);
+
+    gphHints hints = groupHints(renderFlags(false));
+    const size_t memberCount = members_.size();
+    drawMembers(area, state, painted, paper, state.textureOrigin(target, area.left, area.top));
+    if (members_.size() != memberCount) {
+        box_ = membersBox();
+    }
+    if (!painted.isMarked()) {
+        return;
+    }
+
+    const gphTextureRef texture = state.colorMgr().textureImage(paper, target.format(), hints);
+    if (!texture) {
+        throw cmnException("xamlAnchor::draw", "Failed to create anchor texture");
+    }
+    target.stencil(painted, *texture, area);
+    state.recordCoverage(*this, coverage, painted, area);
+}
+
+void xamlAnchor::drawMembers(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage, gphBitmap& paper,
+                             pixPoint_t paperOrigin) {
+    const cmnScopeExit restore([&state, origin = state.bandOrigin] {
+        state.bandOrigin = origin;
+        state.inGroup = false;
+    });
+    state.bandOrigin = paperOrigin;
+    state.inGroup = true;
+    drawChildren(area, state, &coverage, paper);
+}
+
+void xamlAnchor::write(xamlStWrite& state) {
+    state.comment(u"Opacity Anchor Begin");
+    writeChildren(state);
+    state.comment(u"Opacity Anchor End");
+}

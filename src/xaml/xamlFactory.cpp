@@ -1,0 +1,47 @@
+#include "xaml/xamlFactory.h"
+
+#include "xaml/path/xamlGeometry.h"
+#include "xaml/xamlParser.h"
+
+std::unique_ptr<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& part, bool headerOnly) {
+    using enum xamlParser::Mode;
+    return xamlCast<xamlFixedPage>(xamlParser::Run(reader, part, headerOnly ? PageHeader : Page));
+}
+
+std::unique_ptr<xamlResourceDictionary> xamlFactory::parseResourceDictionary(xmlReader& reader, opcPart& part) {
+    return xamlCast<xamlResourceDictionary>(xamlParser::Run(reader, part, xamlParser::Mode::Dictionary));
+}
+
+xamlRef<xamlMatrix> xamlFactory::newTransform(const cmnMatrix_t* matrix) {
+    return matrix && !matrix->identity ? newMatrix(*matrix) : nullptr;
+}
+
+std::unique_ptr<xamlAnchor> xamlFactory::newAnchor(std::span<xamlVisual* const> members) {
+    return std::make_unique<xamlAnchor>(members);
+}
+
+std::unique_ptr<xamlCanvas> xamlFactory::newCanvas(const cmnMatrix_t* matrix, const cmnRectF_t* clip, float opacity) {
+    auto canvas = std::make_unique<xamlCanvas>();
+    canvas->setTransform(newTransform(matrix));
+    if (clip) {
+        canvas->setClip(std::make_unique<xamlGeometry>(*clip));
+    }
+    canvas->setOpacity(opacity);
+    return canvas;
+}
+
+std::unique_ptr<xamlFixedPage> xamlFactory::newFixedPage(float width, float height) {
+    return std::make_unique<xamlFixedPage>(width, height);
+}
+
+std::unique_ptr<xamlMatrix> xamlFactory::newMatrix(const cmnMatrix_t& matrix) {
+    return std::make_unique<xamlMatrix>(matrix);
+}
+
+std::unique_ptr<xamlResourceDictionary> xamlFactory::newResourceDictionary(opcPart* part) {
+    return std::make_unique<xamlResourceDictionary>(part);
+}
+
+std::unique_ptr<xamlSolidColorBrush> xamlFactory::newSolidColorBrush(const xamlColor_t& color, float opacity) {
+    return std::make_unique<xamlSolidColorBrush>(color, opacity);
+}

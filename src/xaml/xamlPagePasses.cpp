@@ -1,0 +1,67 @@
+#include "xaml/xamlPagePasses.h"
+
+#include "common/cmnException.h"
+#include "common/cmnProgress.h"
+#include "config/cfgBase.h"
+#include "render/color/gphColorMgr.h"
+#include "render/gphOut.h"
+#include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/xamlCanvas.h"
+
+namespace {
+
+void checkCancel(const xamlDevice_t& device) {
+    if (device.progress.cancelled()) {
+        throw cmnException("cimConsumer::deliverPage", "Cancel detected");
+    }
+}
+
+void runHandlers(xamlStOptimize& walker, xamlFixedPage& page) {
+    walker.walk(page);
+    walker.clearHandlers();
+    checkCancel(walker.device);
+}
+
+// In page units, while each node still has its transform: reduces the content to solid colours, images and visuals that
+// fill polygons.
+void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page) {
+    walker.addHandler(xamlStOptimize::OptiRemoveInvisible);
+    walker.addHandler(xamlSolidColorBrush::OptiFoldOpacityMask);
+    runHandlers(walker, page);
+}
+
+// In device pixels.
+void simplifyTree(xamlStOptimize& walker, xamlFixedPage& page) {
+    page.renderFlags(true);
+    walker.addHandler(xamlCanvas::OptiFlatten, 1);
+    runHandlers(walker, page);
+}
+
+}  // namespace
+
+xamlRenderFlags xamlPreparePage(xamlFixedPage& page) {
+    page.detachResources();
+    return page.renderFlags(true);
+}
+
+cmnRect_t xamlOptimizePage(xamlFixedPage& page, const xamlDevice_t& device, const xamlPlacement_t& placement) {
+    const gphMediaFormat_t& media = device.colorMgr.out().media();
+    xamlStOptimize walker(device);
+    walker.deviceTransform = placement.deviceTransform;
+    walker.contentRect = placement.contentRect;
+    walker.resolutionX = uint32_t(media.resolution.x);
+    walker.resolutionY = uint32_t(media.resolution.y);
+    device.colorMgr.pageSetup();
+
+    simplifyContent(walker, page);
+    page.applyTransform(placement.deviceTransform);
+    const cmnRect_t side = page.bounds({}, cmnRectF_t::from(media.printable)).toRectSat().intersected(media.printable);
+    if (side.isEmpty()) {
+        return cmnRect_t::empty();
+    }
+    simplifyTree(walker, page);
+    if (page.renderFlags(true).has(xamlRender::Transparency)) {
+        xamlFlattenOpacity(page, device.config.collectInsets());
+    }
+    return side;
+}

@@ -1,0 +1,46 @@
+#include "xaml/xamlStDraw.h"
+
+#include <xpsfilter/vnoConstants.h>
+
+#include "xaml/brush/xamlBrush.h"
+#include "xaml/path/xamlGeometry.h"
+
+pixPoint_t xamlStDraw::textureOrigin(const gphBitmap& target, int32_t x, int32_t y) const {
+    return {cmnSaturate<int32_t>(int64_t(bandOrigin.x) - target.origin().x + x),
+            cmnSaturate<int32_t>(int64_t(bandOrigin.y) - target.origin().y + y)};
+}
+
+void xamlStDraw::recordCoverage(const xamlVisual& node, gphBitmap* coverage, const gphBitmap& painted,
+                                const cmnRect_t& rect) {
+    if (coverage) {
+        coverage->ropBlit(painted, rect, removesCoverage(node) ? gphRop::AndNot : gphRop::Or);
+    }
+}
+
+xamlStDraw::Clip::Clip(xamlStDraw& state, const xamlVisual& node, const gphBitmap& target, cmnRect_t& area)
+    : state_(state), pushed_(node.hasClip()) {
+    if (pushed_) {
+        state.clips.push(node.clip()->clipShape(), state.scanner, target, area);
+    } else {
+        area = area.intersected(state.clips.top().rect);
+    }
+}
+
+xamlOpacityMask::xamlOpacityMask(const xamlVisual& node, const cmnRect_t& area, xamlStDraw& state,
+                                 gphBitmap& coverage) {
+    xamlBrush* brush = node.opacityMask();
+    if (!brush) {
+        return;
+    }
+    bitmap_ =
+        std::make_unique<gphBitmapManaged>(state.formats().alphaOnly, coverage.bounds(), state, kGphPriorityScratch);
+    bitmap_->pin();
+    bitmap_->clear(false);
+    brush->drawAdapter(area, state, coverage, *bitmap_);
+}
+
+gphHints xamlInfoHints(xamlRenderFlags flags) {
+    using enum xamlRender;
+    return (flags.has(BlackWhite) ? VNO_HINT_INFO_BW : 0) | (flags.has(Gray) ? VNO_HINT_INFO_GRAY : 0) |
+           (flags.has(Color) ? VNO_HINT_INFO_COLOR : 0) | (flags.has(AppData) ? VNO_HINT_INFO_APPDATA : 0);
+}
