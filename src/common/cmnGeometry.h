@@ -80,6 +80,9 @@ struct cmnRectF_t {
         return {std::min(left, o.left), std::min(top, o.top), std::max(right, o.right), std::max(bottom, o.bottom)};
     }
     constexpr bool intersects(const cmnRectF_t& o) const { return !intersected(o).isEmpty(); }
+    constexpr bool contains(const cmnRectF_t& o) const {
+        return left <= o.left && top <= o.top && right >= o.right && bottom >= o.bottom;
+    }
     constexpr void include(cmnPoint_t p) { *this = united({p.x, p.y, p.x, p.y}); }
 
     // The enclosing pixels. Every conversion saturates; all but toRect() turn empty into cmnRect_t::empty().

@@ -33,7 +33,8 @@ public:
     void write(xamlStWrite& state) override;
 
 private:
-    void drawMembers(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage, gphBitmap& paper, pixPoint_t paperOrigin);
+    void drawMembers(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage, gphBitmap& paper,
+                     pixPoint_t paperOrigin);
 
     std::vector<xamlVisual*> members_;
 };

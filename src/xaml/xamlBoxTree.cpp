@@ -11,7 +11,8 @@ cmnPoint_t centreOf(const cmnRectF_t& box) {
 
 }  // namespace
 
-xamlBoxTree::xamlBoxTree(std::span<const cmnRectF_t> boxes) : boxes_(boxes.begin(), boxes.end()), leafOf_(boxes.size()) {
+xamlBoxTree::xamlBoxTree(std::span<const cmnRectF_t> boxes)
+    : boxes_(boxes.begin(), boxes.end()), leafOf_(boxes.size()) {
     std::vector<uint32_t> items(boxes.size());
     std::iota(items.begin(), items.end(), 0);
     nodes_.reserve(2 * items.size());
@@ -34,7 +35,8 @@ void xamlBoxTree::build(std::span<uint32_t> items, uint32_t parent) {
     }
     const auto axis = centres.width() > centres.height() ? &cmnPoint_t::x : &cmnPoint_t::y;
     const size_t half = items.size() / 2;
-    std::ranges::nth_element(items, items.begin() + half, {}, [&](uint32_t item) { return centreOf(boxes_[item]).*axis; });
+    std::ranges::nth_element(items, items.begin() + half, {},
+                             [&](uint32_t item) { return centreOf(boxes_[item]).*axis; });
     build(items.first(half), index);
     nodes_[index].second = uint32_t(nodes_.size());
     build(items.subspan(half), index);

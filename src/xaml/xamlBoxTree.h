@@ -24,9 +24,9 @@ private:
     struct Node {
         cmnRectF_t box;  // around the items below that are in
         uint32_t parent;
-        uint32_t second;   // child; 0 in a leaf
-        uint32_t item;     // of a leaf
-        bool present;  // of a leaf
+        uint32_t second;  // child; 0 in a leaf
+        uint32_t item;    // of a leaf
+        bool present;     // of a leaf
     };
 
     void build(std::span<uint32_t> items, uint32_t parent);

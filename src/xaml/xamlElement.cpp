@@ -24,7 +24,8 @@ constexpr Kind contentOf(Role role) {
 }
 
 constexpr xamlElement_t property(xamlNodeType type, cmnStringView name, xamlNodeType owner, Role role) {
-    return {.type = type, .name = name, .kind = Kind::Property, .content = contentOf(role), .owner = owner, .role = role};
+    return {
+        .type = type, .name = name, .kind = Kind::Property, .content = contentOf(role), .owner = owner, .role = role};
 }
 
 constexpr xamlElement_t stopList(xamlNodeType type, cmnStringView name, xamlNodeType owner) {

@@ -24,7 +24,7 @@ uint64_t weightOf(xamlVisual& node, bool withChildren = true) {
     uint64_t weight = kVisualWeight;
     for (const xamlRole role : {xamlRole::Data, xamlRole::Clip}) {
         if (const xamlSlot* geometry = node.slot(role); geometry && *geometry) {
-            weight += static_cast<const xamlGeometry*>(geometry->node())->pointCount();
+            weight += static_cast<const xamlGeometry*>(geometry->node())->data().points.size();
         }
     }
     node.forEachBrush([&](xamlRef<xamlBrush>& brush) {

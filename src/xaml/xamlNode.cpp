@@ -118,7 +118,9 @@ void xamlNode::prepareImages(const cfgBase& config) {
 }
 
 xamlSlot::xamlSlot(const xamlSlot& other)
-    : xamlSlot(!other ? xamlSlot() : other.isShared() ? Share(*other.node_) : xamlSlot(other.node_->clone())) {}
+    : xamlSlot(!other             ? xamlSlot()
+               : other.isShared() ? Share(*other.node_)
+                                  : xamlSlot(other.node_->clone())) {}
 
 // A node holds its parts once for itself, and once more for each holder after the first.
 xamlSlot xamlSlot::Share(xamlNode& resource) {

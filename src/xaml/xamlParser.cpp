@@ -138,7 +138,8 @@ bool xamlParser::mayStandHere(const xamlElement_t& element) const {
         return element.owner == outer.type;
     }
     const bool readable = element.parse || element.begin || element.kind == xamlKind::Dictionary;
-    return readable && (outer.kind == xamlKind::Dictionary ? canBeResource(element.kind) : element.kind == outer.content);
+    return readable &&
+           (outer.kind == xamlKind::Dictionary ? canBeResource(element.kind) : element.kind == outer.content);
 }
 
 void xamlParser::admitProperty(const xamlElement_t& element) {

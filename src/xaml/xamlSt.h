@@ -25,10 +25,10 @@ protected:
     ~xamlSt() = default;
 
 private:
-    // Points at itself, so that no linker can merge the tags of two types.
+    // Not const, so that no linker can merge the tags of two types.
     template <class T>
     struct Tag {
-        static inline const void* const kAddress = &kAddress;
+        static inline char kAddress = 0;
     };
     struct Scratch {
         const void* tag;

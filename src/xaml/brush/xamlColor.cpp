@@ -44,7 +44,9 @@ std::optional<cmnColor_t> parseHex(cmnStringView digits) {
         argb = argb << 4 | uint32_t(digit);
     }
     const float alpha = digits.size() == 8 ? float((argb >> 24) * (1.0 / 255)) : 1.0f;
-    return cmnColor_t::rgb8(uint8_t(argb >> 16), uint8_t(argb >> 8), uint8_t(argb), alpha);
+    cmnColor_t color = cmnColor_t::rgb8(uint8_t(argb >> 16), uint8_t(argb >> 8), uint8_t(argb), alpha);
+    color.reverse();  // blue first, as the sRGB blend format has it
+    return color;
 }
 
 // `count` channels, or alpha and then those.
