@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/cmnErrorLog.h"
 #include "common/stream/cmnTranscode.h"
 #include "xml/xmlConsumer.h"
 #include "xml/xmlNamespaceHash.h"
@@ -37,6 +38,17 @@ public:
     // The two arguments of the "%ls[%u]" that starts a message about markup.
     const cmnString& sourceName() const { return sourceName_; }
     uint32_t line() const { return line_; }
+    // Records malformed markup and answers false. The format starts with "%ls[%u]", which is filled in here.
+    template <class... Args>
+    bool reject(const char* function, std::string_view format, const Args&... args) const {
+        return reject(cmnErrorCategory::Markup, cmnErrorCode::Invalid, function, format, args...);
+    }
+    template <class... Args>
+    bool reject(cmnErrorCategory category, cmnErrorCode code, const char* function, std::string_view format,
+                const Args&... args) const {
+        cmnErrorLog::Record(category, code, function, format, sourceName_, line_, args...);
+        return false;
+    }
 
     // The prefixes in scope at the current element, for attribute values that are qualified names.
     const xmlNamespaceHash& scopes() const { return scopes_; }
@@ -44,7 +56,10 @@ public:
 
 private:
     enum class State { Start, Prolog, Between, Tag, Text, Comment, Finished, Failed };
-    class TagParser;
+    struct RawName {
+        cmnStringView prefix;
+        cmnStringView local;
+    };
 
     xmlResult step(xmlConsumer& consumer);
     xmlResult start();
@@ -58,15 +73,19 @@ private:
     xmlResult endTag(xmlConsumer& consumer, char16_t* begin, char16_t* end);
     xmlResult instruction(xmlConsumer& consumer, char16_t* begin, char16_t* end);
     bool parseElement(char16_t* begin, char16_t* end);
+    bool parseAttribute(char16_t*& at, char16_t* end);
+    bool _parseName(char16_t*& at, RawName& name) const;
+    bool resolveNames(const RawName& element);
+    char16_t* skipTagSpace(char16_t* at);
     bool _expandRefs(char16_t* text, size_t& length) const;
 
     size_t available() const { return static_cast<size_t>(end_ - cursor_); }
     xmlResult require(size_t count) { return available() >= count ? xmlResult::Ok : _bufferFill(count); }
     xmlResult _bufferFill(size_t count);
-    void makeRoom();
+    bool makeRoom();
     xmlResult skipWhiteSpace();
     void consume(size_t count);
-    xmlResult fail(const char* function, const char* format) const;
+    void reportEof() const;
 
     cmnString sourceName_;
     xmlReaderOptions options_;
