@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstdint>
+
+// The features that the filter understands, named after their keywords. A ticket writes them in this order.
+enum class ptFeatureId : uint32_t {
+    DocumentBinding,
+    DocumentCollate,
+    DocumentCopiesAllPages,
+    DocumentCoverBack,
+    DocumentCoverFront,
+    DocumentPageRanges,
+    DocumentDuplex,
+    DocumentNUp,
+    DocumentInterleaves,
+    DocumentInputBin,
+    DocumentOverlay,
+    JobBindAllDocuments,
+    JobCollateAllDocuments,
+    JobCopiesAllDocuments,
+    JobDuplexAllDocumentsContiguously,
+    JobInputBin,
+    JobNUpAllDocumentsContiguously,
+    JobPageOrder,
+    JobEpdPrinterAddress,
+    PageBlackText,
+    PageCopies,
+    PageDeviceFontSubstitution,
+    PageForceFrontSide,
+    PageInputBin,
+    PageMediaSize,
+    PageMediaType,
+    PageOrientation,
+    PageOutputColor,
+    PagePoster,
+    PageResolution,
+    PageScaling,
+    PageWatermark,
+    PageSourceColorProfile,
+    PageDeviceColorSpaceUsage,
+    PageDestinationColorProfile,
+    PageBlendColorSpace,
+    PageBorderless,
+    PageMirrorImage,
+    PageRotate180,
+    DocumentMediaException,
+    DocumentBlankSheetException,
+    DocumentWatermarkException,
+    DocumentOverlayException,
+    PageNegativeImage,
+    DocumentPSFormat,
+    DocumentPSContrast,
+    DocumentPSBrightness,
+    DocumentPSHalftoneFrequency,
+    DocumentPSHalftoneAngle,
+    DocumentPSControlD,
+    DocumentPSErrorPage,
+    DocumentStartPJL,
+    DocumentEndPJL,
+    DocumentStartColorCorrectionCommands,
+    DocumentPageColorCorrectionCommands,
+    DocumentTextColorCorrectionCommands,
+    DocumentImageColorCorrectionCommands,
+    DocumentGraphicsColorCorrectionCommands,
+    DocumentEndOCMData,
+    DocumentSheetOCMData,
+    DocumentStartOCMData,
+};
+
+inline constexpr uint32_t kPtFeatureCount = uint32_t(ptFeatureId::DocumentStartOCMData) + 1;
+
+// A ticket may hold any number of these, each with a number after its keyword.
+constexpr bool ptIsException(ptFeatureId id) {
+    return id >= ptFeatureId::DocumentMediaException && id <= ptFeatureId::DocumentOverlayException;
+}

@@ -1,0 +1,127 @@
+// The tickets that are made from others: the effective one, and the one for the device.
+#include "package/opc/opcPackage.h"
+#include "printticket/features/ptDocumentException.h"
+#include "printticket/features/ptSimpleFeatures.h"
+#include "printticket/ptTicket.h"
+
+namespace {
+
+using enum ptFeatureId;
+
+struct Override {
+    ptFeatureId job, document;
+};
+constexpr Override kJobOverrides[] = {
+    {JobCollateAllDocuments, DocumentCollate},
+    {JobNUpAllDocumentsContiguously, DocumentNUp},
+    {JobDuplexAllDocumentsContiguously, DocumentDuplex},
+};
+
+struct Withheld {
+    bool cfgSettings_t::*setting;
+    ptFeatureId id;
+};
+constexpr Withheld kWithheld[] = {
+    {&cfgSettings_t::featurePageRanges, DocumentPageRanges},
+    {&cfgSettings_t::featureDocCollate, DocumentCollate},
+    {&cfgSettings_t::featureJobCollate, JobCollateAllDocuments},
+    {&cfgSettings_t::featureDocCopyCount, DocumentCopiesAllPages},
+    {&cfgSettings_t::featureZelCovers, DocumentCoverFront},
+    {&cfgSettings_t::featureZelCovers, DocumentCoverBack},
+    {&cfgSettings_t::featureInterleaves, DocumentInterleaves},
+    {&cfgSettings_t::featureNUp, DocumentNUp},
+    {&cfgSettings_t::featureNUp, JobNUpAllDocumentsContiguously},
+    {&cfgSettings_t::featureJobCopyCount, JobCopiesAllDocuments},
+    {&cfgSettings_t::featurePageOrder, JobPageOrder},
+    {&cfgSettings_t::featurePageCopyCount, PageCopies},
+    {&cfgSettings_t::featureOverlays, DocumentOverlay},
+    {&cfgSettings_t::featurePoster, PagePoster},
+    {&cfgSettings_t::featureScaling, PageScaling},
+    {&cfgSettings_t::featureWatermarks, PageWatermark},
+    {&cfgSettings_t::featureMirrorImage, PageMirrorImage},
+    {&cfgSettings_t::noOrient, PageOrientation},
+};
+
+// A changed copy in the part cache; null, and nothing cached, when anything fails.
+template <class Change>
+ptTicket* changedCopy(const ptTicket& source, Change change) {
+    try {
+        std::unique_ptr<opcPart> copy = source.clone();
+        change(static_cast<ptTicket&>(*copy));
+        return static_cast<ptTicket*>(source.package().cache().adopt(std::move(copy)));
+    } catch (const std::exception&) {
+        return nullptr;
+    }
+}
+
+}  // namespace
+
+bool ptTicket::merge(ptTicket* parent, ptTicket* child, ptTicket*& merged) {
+    if (!parent || !child || parent == child) {
+        merged = parent ? parent : child;
+        return true;
+    }
+    merged = parent->_mergeCached(*child);
+    return merged != nullptr;
+}
+
+ptTicket* ptTicket::_mergeCached(const ptTicket& child) {
+    ptTicket*& merged = mergedByChild_[&child];
+    if (!merged) {
+        merged = changedCopy(child, [this](ptTicket& copy) {
+            copy._namespacesAdd(namespaces_);
+            copy.tree_.inherit(tree_);
+            copy._featuresInherit(*this);
+            for (const auto& [job, document] : kJobOverrides) {
+                if (copy.feature(job)) {
+                    copy._slot(document).reset();
+                }
+            }
+        });
+    }
+    return merged;
+}
+
+ptTicket* ptTicket::deviceFilter(const cfgBase& settings) {
+    if (!deviceTicket_) {
+        deviceTicket_ = changedCopy(*this, [&](ptTicket& copy) { copy._filter(settings); });
+    }
+    return deviceTicket_;
+}
+
+void ptTicket::_filter(const cfgBase& settings) {
+    _bindingsFilter(settings);
+    for (const auto& [setting, id] : kWithheld) {
+        if (settings.settings().*setting) {
+            // A copy count that some other node refers to stays in the ticket: it must not be applied twice.
+            if (auto* count = dynamic_cast<ptIntegerFeature*>(_slot(id).get())) {
+                count->set(1);
+            }
+            _slot(id).reset();
+        }
+    }
+    if (settings.deviceFontCount() != 0) {
+        _slot(PageDeviceFontSubstitution).reset();
+    }
+    if (settings.featureExceptions()) {
+        exceptions_.clear();
+    }
+}
+
+void ptTicket::_bindingsFilter(const cfgBase& settings) {
+    if (settings.featureBooklet() && isDocumentBooklet()) {
+        _slot(DocumentBinding).reset();
+        return;
+    }
+    if (!settings.featureBindingShift()) {
+        return;
+    }
+    for (const ptFeatureId id : {DocumentBinding, JobBindAllDocuments}) {
+        auto* binding = static_cast<ptBinding*>(_slot(id).get());
+        if (binding && binding->isStitched()) {
+            binding->setGutter(0);  // the device still has to stitch
+        } else if (binding && binding->isBound()) {
+            _slot(id).reset();
+        }
+    }
+}
