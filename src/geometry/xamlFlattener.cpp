@@ -42,7 +42,7 @@ public:
             const bool tangents = flattener_.flattenArc(segment, points.data());
             append(scratch_.polyline, curveFlags(segment, xamlGeomSegment_t::kFromArc, tangents), false);
         } else {
-            const size_t degree = segment.kind == xamlSegmentKind::PolyBezier ? 3 : 2;
+            const size_t degree = xamlPointsPerPiece(segment.kind);
             for (; points.size() > degree; points = points.subspan(degree)) {
                 const bool tangents = flattener_.flattenBezier(segment.kind, points.data());
                 append(scratch_.polyline, curveFlags(segment, xamlGeomSegment_t::kFromBezier, tangents), doublePoints_);

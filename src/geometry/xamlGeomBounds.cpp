@@ -94,12 +94,7 @@ bool xamlGeomHasCorner(const xamlGeomView_t& geometry) {
         return figure.isClosed() || figure.segmentCount > 1;
     };
     const auto hasSeveralPieces = [](const xamlGeomSegment_t& segment) {
-        switch (segment.kind) {
-            case xamlSegmentKind::PolyLine: return segment.count > 2;
-            case xamlSegmentKind::PolyQuadraticBezier: return segment.count > 3;
-            case xamlSegmentKind::PolyBezier: return segment.count > 4;
-            default: return false;
-        }
+        return segment.pointCount() > 1 + xamlPointsPerPiece(segment.kind);
     };
     return std::ranges::any_of(geometry.figures, joinsSegments) ||
            std::ranges::any_of(geometry.segments, hasSeveralPieces);

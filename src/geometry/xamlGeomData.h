@@ -23,6 +23,11 @@ enum class xamlSegmentKind : uint8_t {
     PolyQuadraticBezier = 4,  // start, then control, end for each curve
 };
 
+// How many points each line or curve adds to a segment of this kind.
+constexpr uint32_t xamlPointsPerPiece(xamlSegmentKind kind) {
+    return kind == xamlSegmentKind::PolyLine ? 1 : kind == xamlSegmentKind::PolyBezier ? 3 : 2;
+}
+
 struct xamlGeomFigure_t {
     enum Flag : uint32_t { kClosed = 1, kFilled = 2 };
 

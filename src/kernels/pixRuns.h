@@ -43,12 +43,27 @@ void pixForEachRun(const pixCoverage_t& coverage, pixSize_t size, Fn&& fn) {
         return;
     }
     const pixCoverage_t local = coverage;  // a copy cannot alias the pixels that fn writes
-    for (ptrdiff_t y = 0; y < size.height; ++y) {
+    const auto throughMask = [&](ptrdiff_t start, ptrdiff_t y, ptrdiff_t width) {
         if (local.mask.bits) {
-            pixForEachRunInRow(local.mask.row(local.point.y + y), local.point.x, size.width,
-                               [&](ptrdiff_t x, ptrdiff_t count) { fn(x, y, count); });
+            pixForEachRunInRow(local.mask.row(local.point.y + y), local.point.x + start, width,
+                               [&](ptrdiff_t x, ptrdiff_t count) { fn(start + x, y, count); });
         } else {
-            fn(ptrdiff_t{0}, y, ptrdiff_t{size.width});
+            fn(start, y, width);
+        }
+    };
+    const pixRunCoverage_t& runs = local.runs;
+    for (ptrdiff_t y = 0; y < size.height; ++y) {
+        if (!runs.rowEnds) {
+            throughMask(0, y, size.width);
+            continue;
+        }
+        const ptrdiff_t row = runs.point.y + y;
+        for (size_t i = row == 0 ? 0 : runs.rowEnds[row - 1], end = runs.rowEnds[row]; i + 1 < end; i += 2) {
+            const ptrdiff_t from = std::max(runs.transitions[i] - runs.point.x, 0);
+            const ptrdiff_t to = std::min(runs.transitions[i + 1] - runs.point.x, size.width);
+            if (from < to) {
+                throughMask(from, y, to - from);
+            }
         }
     }
 }

@@ -48,18 +48,23 @@ struct pixRows_t {
 // A 1-bit plane whose set bits select the pixels to write.
 using pixCoverageMask_t = pixConstRows_t;
 
-// A coverage mask laid over a rectangle. The default value, without a mask,
-// covers the whole rectangle.
-struct pixCoverage_t {
-  pixCoverageMask_t mask;
-  pixPoint_t
-      point; // the mask pixel over the rectangle's top-left pixel; not negative
+// A run-length mask laid over a rectangle. Each row starts uncovered and switches at each of its transitions.
+struct pixRunCoverage_t {
+    const uint32_t* rowEnds = nullptr;  // for each row, the number of transitions up to and including it
+    const uint16_t* transitions = nullptr;
+    pixPoint_t point;  // the pixel over the rectangle's top-left pixel; not negative
+};
 
-  // An aligned mask starts at the rectangle's top row and at the multiple of 32
-  // at or left of its left edge.
-  static pixCoverage_t aligned(pixCoverageMask_t mask, int32_t left) {
-    return {mask, {left & 31, 0}};
-  }
+// What is covered of a rectangle: the pixels that both the mask and the runs select, as far as there are any.
+struct pixCoverage_t {
+    pixCoverageMask_t mask;
+    pixPoint_t point;  // the mask pixel over the rectangle's top-left pixel; not negative
+    pixRunCoverage_t runs{};
+
+    bool coversAll() const { return !mask.bits && !runs.rowEnds; }
+
+    // An aligned mask starts at the rectangle's top row and at the multiple of 32 at or left of its left edge.
+    static pixCoverage_t aligned(pixCoverageMask_t mask, int32_t left) { return {mask, {left & 31, 0}}; }
 };
 
 // The colours of an indexed source, as finished destination pixels. There is an

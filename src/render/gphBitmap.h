@@ -8,6 +8,8 @@
 
 #include "render/gphPlane.h"
 
+struct xamlRuns_t;
+
 class gphBitmap {
 public:
     using Plane_t = gphPlane_t;
@@ -86,6 +88,13 @@ public:
     // Blends `source` over the bitmap in the same way. The opacity mask is an alpha-only bitmap, and may be uniform.
     void composite(const gphBitmap& mask, const gphBitmap& source, const cmnRect_t& rect, float opacity,
                    const gphBitmap* opacityMask = nullptr);
+
+    // The same straight from the runs of a scan, within `mask` if there is one; the rectangle is the runs' ink. The
+    // cost is in step with the pixels painted, not with their box. Not for formats of mixed sampling.
+    void stencil(const xamlRuns_t& runs, const gphBitmap* mask, const gphBitmap& source);
+    void composite(const xamlRuns_t& runs, const gphBitmap* mask, const gphBitmap& source);
+    // Inks, or else erases, those pixels of this 1-bit mask.
+    void markRuns(const xamlRuns_t& runs, const gphBitmap* mask, bool inked);
 
     // Whether the mask starts at the rectangle's top and on this bitmap's 32-pixel grid, at or just left of it.
     bool isMaskAligned(const gphBitmap& mask, const cmnRect_t& rect) const;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "common/cmnErrorLog.h"
+#include "geometry/xamlScanner.h"
 #include "kernels/composite/composite.h"
 #include "render/gphBitmap.h"
 
@@ -15,15 +16,10 @@ using PlaneFormat = gphPlaneFormat_t;
 // One drawing call, cut to what its target and its coverage mask hold. Valid while the mask is.
 class Placement {
 public:
-    Placement(const gphBitmap& mask, const cmnRect_t& rect) : mask_(mask), rect_(rect), area_(rect) {
-        const Plane& plane = mask.plane(0);
-        if (!plane.hasContent() || plane.isErased()) {
-            area_ = {};
-        } else if (!plane.isInked()) {
-            cutTo(plane, mask.origin());
-            if (plane.isRunLength() || plane.isConstant()) {
-                expanded_ = plane.withPixels(mask.format().planes[0]);
-            }
+    Placement(const gphBitmap& mask, const cmnRect_t& rect) : rect_(rect), area_(rect) { useMask(mask); }
+    Placement(const xamlRuns_t& runs, const gphBitmap* mask) : runs_(&runs), rect_(runs.ink), area_(runs.ink) {
+        if (mask) {
+            useMask(*mask);
         }
     }
 
@@ -49,16 +45,37 @@ public:
     }
     pixPoint_t sourceCorner() const { return cornerFrom({rect_.left, rect_.top}); }
 
-    bool coversAll() const { return mask_.plane(0).isInked(); }
+    // Null when no mask leaves anything out.
+    const gphBitmap* mask() const { return mask_; }
+    bool coversAll() const { return !mask_ && !runs_; }
     pixCoverage_t coverage() const {
-        if (coversAll()) {
-            return {};
+        pixCoverage_t coverage;
+        if (mask_) {
+            coverage = {(expanded_.data ? expanded_ : mask_->plane(0)).rows(), cornerFrom(mask_->origin())};
         }
-        return {(expanded_.data ? expanded_ : mask_.plane(0)).rows(), cornerFrom(mask_.origin())};
+        if (runs_) {
+            coverage.runs = {runs_->rowEnds.data(), runs_->transitions.data(),
+                             cornerFrom({runs_->rect.left, runs_->rect.top})};
+        }
+        return coverage;
     }
 
 private:
-    const gphBitmap& mask_;
+    void useMask(const gphBitmap& mask) {
+        const Plane& plane = mask.plane(0);
+        if (!plane.hasContent() || plane.isErased()) {
+            area_ = {};
+        } else if (!plane.isInked()) {
+            mask_ = &mask;
+            cutTo(plane, mask.origin());
+            if (plane.isRunLength() || plane.isConstant()) {
+                expanded_ = plane.withPixels(mask.format().planes[0]);
+            }
+        }
+    }
+
+    const gphBitmap* mask_ = nullptr;
+    const xamlRuns_t* runs_ = nullptr;
     cmnRect_t rect_, area_;
     Plane expanded_;
 };
@@ -80,6 +97,18 @@ void stencilPlane(gphBitmap& target, uint32_t index, const gphBitmap& source, ui
     if (sourceIndex < source.format().planeCount && source.format().planes[sourceIndex].bits() == format.bits()) {
         stencilPlane(target.plane(index), format, source.plane(sourceIndex), place.areaIn(target), place.sourceCorner(),
                      source.origin(), place.coverage());
+    }
+}
+
+void stencilPlanes(gphBitmap& target, const gphBitmap& source, const Placement& place) {
+    for (uint32_t i = 0; i < target.format().planeCount && !place.empty(); ++i) {
+        stencilPlane(target, i, source, i, place);
+    }
+}
+
+void markPremultiplied(gphBitmap& target) {
+    if (!target.format().planes[0].has(gphPlaneFormatFlag::Alpha)) {
+        target.plane(0).flags.set(gphPlaneFlag::Premultiplied);
     }
 }
 
@@ -150,17 +179,30 @@ pixRows_t writeAt(gphBitmap& bitmap, uint32_t index, const cmnRect_t& area) {
 // Blends planes of one source into one target, through one coverage mask and one opacity mask.
 struct Blend_t {
     gphBitmap& target;
-    const gphBitmap& mask;
     const gphBitmap& source;
     const Placement& whole;
     float opacity;
     const gphBitmap* opacityMask;
 
-    void plane(uint32_t index, uint32_t sourceIndex, bool writesAlpha) const;
+    void allPlanes() const;
 
 private:
+    void plane(uint32_t index, uint32_t sourceIndex, bool writesAlpha) const;
     void run(const compositeArgs_t& args, const Placement& place, bool solid) const;
 };
+
+void Blend_t::allPlanes() const {
+    plane(0, 0, true);
+    const gphFormat_t& format = target.format();
+    const uint32_t tags = format.tagPlane(), sourceTags = source.format().tagPlane();
+    if (tags < format.planeCount && sourceTags < source.format().planeCount) {
+        if (format.planes[tags].bits() == 24) {
+            plane(tags, sourceTags, false);
+        } else {
+            stencilPlane(target, tags, source, sourceTags, whole);
+        }
+    }
+}
 
 void Blend_t::plane(uint32_t index, uint32_t sourceIndex, bool writesAlpha) const {
     const uint32_t bits = target.format().planes[index].bits();
@@ -224,13 +266,14 @@ void Blend_t::plane(uint32_t index, uint32_t sourceIndex, bool writesAlpha) cons
     const pixCoverage_t coverage = place.coverage();
     args.mask = coverage.mask;
     args.maskPoint = coverage.point;
+    args.runs = coverage.runs;
     run(args, place, pixels.isUniform());
 }
 
 void Blend_t::run(const compositeArgs_t& args, const Placement& place, bool solid) const {
-    if (place.coversAll()) {
+    if (!place.mask()) {
         (solid ? compositeSolidRect : compositeImageRect)(args);
-    } else if (target.isMaskAligned(mask, place.area())) {
+    } else if (target.isMaskAligned(*place.mask(), place.area())) {
         (solid ? compositeSolidMasked : compositeImageMasked)(args);
     } else {
         (solid ? compositeSolidMaskedAt : compositeImageMaskedAt)(args);
@@ -252,10 +295,7 @@ void gphBitmap::stencil(const gphBitmap& mask, const gphBitmap& source, const cm
 }
 
 void gphBitmap::_stencil(const gphBitmap& mask, const gphBitmap& source, const cmnRect_t& rect) {
-    const Placement place(mask, rect);
-    for (uint32_t i = 0; i < format_.planeCount && !place.empty(); ++i) {
-        stencilPlane(*this, i, source, i, place);
-    }
+    stencilPlanes(*this, source, Placement(mask, rect));
 }
 
 void gphBitmap::_stencilMulti(const gphBitmap& mask, const gphBitmap& source, const cmnRect_t& rect) try {
@@ -296,9 +336,7 @@ void gphBitmap::_stencilMulti(const gphBitmap& mask, const gphBitmap& source, co
 
 void gphBitmap::composite(const gphBitmap& mask, const gphBitmap& source, const cmnRect_t& rect, float opacity,
                           const gphBitmap* opacityMask) {
-    if (!format_.planes[0].has(gphPlaneFormatFlag::Alpha)) {
-        planes_[0].flags.set(gphPlaneFlag::Premultiplied);
-    }
+    markPremultiplied(*this);
     if (opacityMask && opacityMask->planes_[0].isOneValue()) {
         opacity *= uniformAlpha(opacityMask->planes_[0], opacityMask->format_.planes[0]);
         opacityMask = nullptr;
@@ -313,14 +351,29 @@ void gphBitmap::composite(const gphBitmap& mask, const gphBitmap& source, const 
         return;
     }
 
-    const Blend_t blend{*this, mask, source, place, opacity, opacityMask};
-    blend.plane(0, 0, true);
-    const uint32_t tags = format_.tagPlane(), sourceTags = source.format_.tagPlane();
-    if (tags < format_.planeCount && sourceTags < source.format_.planeCount) {
-        if (format_.planes[tags].bits() == 24) {
-            blend.plane(tags, sourceTags, false);
-        } else {
-            stencilPlane(*this, tags, source, sourceTags, place);
-        }
+    Blend_t{*this, source, place, opacity, opacityMask}.allPlanes();
+}
+
+void gphBitmap::stencil(const xamlRuns_t& runs, const gphBitmap* mask, const gphBitmap& source) {
+    stencilPlanes(*this, source, Placement(runs, mask));
+}
+
+void gphBitmap::composite(const xamlRuns_t& runs, const gphBitmap* mask, const gphBitmap& source) {
+    markPremultiplied(*this);
+    const Placement place(runs, mask);
+    if (isOpaqueAndPremultiplied(source)) {
+        stencilPlanes(*this, source, place);
+    } else if (!place.empty()) {
+        Blend_t{*this, source, place, 1, nullptr}.allPlanes();
     }
+}
+
+void gphBitmap::markRuns(const xamlRuns_t& runs, const gphBitmap* mask, bool inked) {
+    const Placement place(runs, mask);
+    if (place.empty() || (inked && planes_[0].isInked())) {
+        return;
+    }
+    Plane value;
+    inked ? value.setInked() : value.setErased();
+    planes_[0].fillFrom(format_.planes[0], value, place.areaIn(*this), {}, place.coverage());
 }

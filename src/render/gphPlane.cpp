@@ -72,7 +72,7 @@ pixPoint_t follow(pixPoint_t point, const cmnRect_t& whole, const cmnRect_t& par
 }
 
 pixCoverage_t follow(const pixCoverage_t& coverage, const cmnRect_t& whole, const cmnRect_t& part) {
-    return {coverage.mask, follow(coverage.point, whole, part)};
+    return {coverage.mask, follow(coverage.point, whole, part), {coverage.runs.rowEnds, coverage.runs.transitions, follow(coverage.runs.point, whole, part)}};
 }
 
 // The area that a plane spans when its pixel `from` is laid on the corner of `rect`.
@@ -268,12 +268,12 @@ void gphPlane_t::fillFrom(const Format& format, const gphPlane_t& source, const 
         if (isErased() || (!isUniform() && drawn == 0)) {
             return;
         }
-        if (area == bounds() && !coverage.mask.bits) {
+        if (area == bounds() && coverage.coversAll()) {
             erase(format);
             return;
         }
         materialize(format);
-    } else if (coverage.mask.bits) {
+    } else if (!coverage.coversAll()) {
         beginDrawing(format);
     } else {
         beginOverwriting(format, area);
@@ -287,7 +287,7 @@ void gphPlane_t::copyRect(const Format& format, const gphPlane_t& source, const 
     if (area.isEmpty() || !isDrawable() || !source.data || !hasKernels(format)) {
         return;
     }
-    coverage.mask.bits ? beginDrawing(format) : beginOverwriting(format, area);
+    coverage.coversAll() ? beginOverwriting(format, area) : beginDrawing(format);
     planeCopy(surface(format), area, source.rows(), follow(coverage, rect, area), follow(from, rect, area));
 }
 

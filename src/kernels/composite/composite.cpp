@@ -27,6 +27,7 @@ compositePlan_t planFor(const compositeArgs_t& args, Form form) {
     } else if (form == Form::MaskedAt) {
         plan.coverage = {args.mask, args.maskPoint};
     }
+    plan.coverage.runs = args.runs;
     plan.colour = args.source;
     plan.alpha = args.sourceAlpha;
     plan.opacityMask = args.opacityMask;

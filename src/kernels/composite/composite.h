@@ -37,6 +37,8 @@ struct compositeArgs_t {
     // Image forms only. A solid colour is premultiplied with a constant alpha and
     // straight with an alpha plane.
     bool premultiplied = false;
+
+    pixRunCoverage_t runs{};  // optional; narrows the coverage of any form
 };
 
 void compositeSolidRect(const compositeArgs_t& args);

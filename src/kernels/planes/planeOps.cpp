@@ -57,6 +57,16 @@ uint64_t widenMask(uint64_t mask) {
 // top-left pixel.
 template <int Depth, class SourceRow>
 void writePackedAt(pixRows_t rows, ptrdiff_t left, pixSize_t size, pixCoverage_t coverage, SourceRow sourceRow) {
+    if (coverage.runs.rowEnds) {
+        pixForEachRun(coverage, size, [&](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
+            const auto source = sourceRow(y);
+            for (const ptrdiff_t end = x + count; x < end; x += kFieldPixels<Depth>) {
+                const int bits = static_cast<int>(std::min<ptrdiff_t>(end - x, kFieldPixels<Depth>)) * Depth;
+                pixField((left + x) * Depth, bits).combine(rows.row(y), source(x * Depth, bits), pixOpCopy{});
+            }
+        });
+        return;
+    }
     for (ptrdiff_t y = 0; y < size.height; ++y) {
         const auto source = sourceRow(y);
         for (ptrdiff_t x = 0; x < size.width; x += kFieldPixels<Depth>) {
@@ -155,15 +165,16 @@ void planeFillBits(const pixSurface_t& destination, const cmnRect_t& rect, bool 
     if (pixSizeOf(rect).width == 0 || depth <= 0) {
         return;
     }
-    if (coverage.mask.bits) {
+    if (coverage.mask.bits && !coverage.runs.rowEnds) {
         const uint64_t value = ones ? ~uint64_t{0} : 0;
         writePacked(destination, rect, coverage,
                     [value](ptrdiff_t) { return [value](ptrdiff_t, int) { return value; }; });
         return;
     }
-    for (ptrdiff_t y = rect.top; y < rect.bottom; ++y) {
-        fillBitSpan(destination.row(y), rect.left * depth, rect.right * depth, ones);
-    }
+    const pixRows_t rows = rowsFrom(destination, rect.top);
+    pixForEachRun(coverage, pixSizeOf(rect), [=, left = rect.left](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
+        fillBitSpan(rows.row(y), (left + x) * depth, (left + x + count) * depth, ones);
+    });
 }
 
 void planeCopy(const pixSurface_t& destination, const cmnRect_t& rect, pixConstRows_t source,
@@ -177,7 +188,7 @@ void planeCopy(const pixSurface_t& destination, const cmnRect_t& rect, pixConstR
     const pixConstRows_t from{source.row(sourcePoint.y), source.stride};
     const ptrdiff_t toBit = rect.left * depth;
     const ptrdiff_t fromBit = sourcePoint.x * depth;
-    if (!coverage.mask.bits) {
+    if (coverage.coversAll()) {
         pixCombineRows(to, toBit, from, fromBit, size.width * depth, size.height, pixOpCopy{});
     } else if (depth < 8) {
         writePacked(destination, rect, coverage, [=](ptrdiff_t y) {

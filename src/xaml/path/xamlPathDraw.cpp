@@ -1,0 +1,125 @@
+// Painting one Path into one band.
+#include <xpsfilter/vnoConstants.h>
+
+#include "common/cmnException.h"
+#include "render/gphOut.h"
+#include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/path/xamlPath.h"
+#include "xaml/xamlStDraw.h"
+
+namespace {
+
+// A coverage mask on loan from the draw state for a scope, with undefined content. Brushes draw Paths in their turn,
+// so several can be out at once.
+class ScratchMask {
+public:
+    ScratchMask(xamlStDraw& state, const cmnRect_t& rect) : pool_(state.scratch<Pool>()), index_(pool_.inUse) {
+        if (index_ == pool_.masks.size()) {
+            pool_.masks.push_back(std::make_unique<gphBitmapFeral>(state.formats().mask, rect));
+        } else {
+            pool_.masks[index_]->reshape(rect);
+        }
+        ++pool_.inUse;
+    }
+    ~ScratchMask() { --pool_.inUse; }
+    ScratchMask(const ScratchMask&) = delete;
+    ScratchMask& operator=(const ScratchMask&) = delete;
+
+    gphBitmap& operator*() const { return *pool_.masks[index_]; }
+    gphBitmap* operator->() const { return &**this; }
+
+private:
+    struct Pool {
+        std::vector<std::unique_ptr<gphBitmapFeral>> masks;
+        size_t inUse = 0;
+    };
+
+    Pool& pool_;
+    size_t index_;
+};
+
+struct Painter {
+    xamlPath& path;
+    xamlBrush& brush;
+    xamlStDraw& state;
+    gphBitmap* coverage;
+    gphBitmap& target;
+    const gphBitmap* clipMask;
+    gphHints hints;
+
+    void strokeThin(const cmnRect_t& area) {
+        const gphSampling_t resolution = state.out().media().resolution;
+        const ScratchMask mask(state, target.alignedMaskRect(area));
+        path.geometry()->rasterizeStroke(area, {path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)},
+                                         *mask);
+        if (mask->isMarked()) paintMask(area, *mask);
+    }
+
+    void fillRectangle(const cmnRect_t& area) {
+        const cmnRect_t covered = area.intersected(path.geometry()->data().rectBounds());
+        if (covered.isEmpty()) return;
+        const ScratchMask mask(state, covered);
+        mask->setFull();
+        paintMask(covered, *mask);
+    }
+
+    void fillShape(const cmnRect_t& area) {
+        const cmnRect_t window = target.alignedMaskRect(area);
+        const xamlRuns_t runs = path.geometry()->scanSpans(window, state.scanner, area.left - window.left);
+        if (runs.empty()) return;
+        if (brush.type() == xamlNodeType::SolidColorBrush && !path.opacityMask() &&
+            !target.format().flags.has(gphFormatFlag::MixedSampling)) {
+            paintRuns(runs);
+            return;
+        }
+        const cmnRect_t bounds = target.alignedMaskRect(runs.ink);
+        const ScratchMask mask(state, bounds);
+        planeFillRuns1(mask->beginDrawing(),
+                       {runs.transitions.data(), runs.rowEnds.data(), bounds.left - window.left,
+                        bounds.top - window.top, bounds.width(), bounds.height()},
+                       mask->plane(0).bounds());
+        paintMask(runs.ink, *mask);
+    }
+
+    // A slanted strip or a ring covers little of its box; a colour needs no mask of all that.
+    void paintRuns(const xamlRuns_t& runs) {
+        const auto paint = static_cast<xamlSolidColorBrush&>(brush).paint(runs.ink, state, path.opacity(), target, hints);
+        if (paint.isOpaque) {
+            target.stencil(runs, clipMask, *paint.texture);
+        } else {
+            target.composite(runs, clipMask, *paint.texture);
+        }
+        if (coverage) coverage->markRuns(runs, clipMask, !state.removesCoverage(path));
+    }
+
+    void paintMask(const cmnRect_t& area, gphBitmap& mask) {
+        if (clipMask) mask.ropBlit(*clipMask, area, gphRop::And);
+        const xamlOpacityMask opacityMask(path, area, state, mask);
+        brush.draw(area, state, mask, opacityMask.bitmap(), path.opacity(), target, hints);
+        state.recordCoverage(path, coverage, mask, area);
+    }
+};
+
+}  // namespace
+
+void xamlPath::draw(const cmnRect_t& band, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
+    if (fill_ && strokeBrush_) {
+        throw cmnException("xamlPath::draw", "Only a stroke or a fill brush can be passed to draw.");
+    }
+    cmnRect_t area = box_.toRectSat().intersected(band);
+    if (!geometry_ || (!fill_ && !strokeBrush_) || area.isEmpty()) return;
+    const xamlStDraw::Clip clipScope(state, *this, target, area);
+    if (area.isEmpty()) return;
+
+    const gphHints hints =
+        VNO_HINT_TYPE_GRAPHICS | xamlInfoHints(renderFlags(false)) | (fill_ ? 0 : gphHints(VNO_HINT_INFO_THINLINE));
+    const gphBitmap* const clipMask = state.clips.empty() ? nullptr : state.clips.top().mask;
+    Painter painter{*this, fill_ ? *fill_ : *strokeBrush_, state, coverage, target, clipMask, hints};
+    if (!fill_) {
+        painter.strokeThin(area);
+    } else if (geometry_->isRectangle() == xamlShapeKind::Rectangle) {
+        painter.fillRectangle(area);
+    } else {
+        painter.fillShape(area);
+    }
+}
