@@ -17,32 +17,32 @@
 #include <vector>
 
 struct pixPoint_t {
-  int32_t x = 0;
-  int32_t y = 0;
+    int32_t x = 0;
+    int32_t y = 0;
 };
 
 struct pixSize_t {
-  int32_t width = 0;
-  int32_t height = 0;
+    int32_t width = 0;
+    int32_t height = 0;
 };
 
 // Rows that a kernel reads. Where a kernel says so, a stride of 0 marks one
 // value that stands for every pixel.
 struct pixConstRows_t {
-  const uint8_t *bits = nullptr;
-  ptrdiff_t stride = 0;
+    const uint8_t* bits = nullptr;
+    ptrdiff_t stride = 0;
 
-  const uint8_t *row(ptrdiff_t y) const { return bits + y * stride; }
-  bool isConstant() const { return stride == 0; }
+    const uint8_t* row(ptrdiff_t y) const { return bits + y * stride; }
+    bool isConstant() const { return stride == 0; }
 };
 
 // Rows that a kernel writes.
 struct pixRows_t {
-  uint8_t *bits = nullptr;
-  ptrdiff_t stride = 0;
+    uint8_t* bits = nullptr;
+    ptrdiff_t stride = 0;
 
-  uint8_t *row(ptrdiff_t y) const { return bits + y * stride; }
-  operator pixConstRows_t() const { return {bits, stride}; }
+    uint8_t* row(ptrdiff_t y) const { return bits + y * stride; }
+    operator pixConstRows_t() const { return {bits, stride}; }
 };
 
 // A 1-bit plane whose set bits select the pixels to write.
@@ -71,36 +71,34 @@ struct pixCoverage_t {
 // entry for every 8-bit index, so no index in a file can reach past the table.
 class pixPalette_t {
 public:
-  static constexpr size_t kEntryCount = 256;
+    static constexpr size_t kEntryCount = 256;
 
-  // Every entry starts as the pixel `black`, or as zero bytes without one.
-  explicit pixPalette_t(size_t pixelBytes, const void *black = nullptr);
+    // Every entry starts as the pixel `black`, or as zero bytes without one.
+    explicit pixPalette_t(size_t pixelBytes, const void* black = nullptr);
 
-  // Copies pixelBytes() bytes. An index past the table is ignored.
-  void set(size_t index, const void *pixel);
+    // Copies pixelBytes() bytes. An index past the table is ignored.
+    void set(size_t index, const void* pixel);
 
-  size_t pixelBytes() const { return pixelBytes_; }
-  const uint8_t *entry(size_t index) const {
-    return entries_.data() + index * pixelBytes_;
-  }
+    size_t pixelBytes() const { return pixelBytes_; }
+    const uint8_t* entry(size_t index) const { return entries_.data() + index * pixelBytes_; }
 
 private:
-  size_t pixelBytes_;
-  std::vector<uint8_t> entries_;
+    size_t pixelBytes_;
+    std::vector<uint8_t> entries_;
 };
 
 // A plane with its size and depth. Only bltRop reads the origin and the
 // palette.
 struct pixSurface_t {
-  uint8_t *bits = nullptr; // row 0
-  ptrdiff_t stride = 0;
-  int32_t originX = 0;
-  int32_t originY = 0;
-  int32_t width = 0;
-  int32_t height = 0;
-  int32_t bitsPerPixel = 0;
-  const pixPalette_t *palette = nullptr;
+    uint8_t* bits = nullptr;  // row 0
+    ptrdiff_t stride = 0;
+    int32_t originX = 0;
+    int32_t originY = 0;
+    int32_t width = 0;
+    int32_t height = 0;
+    int32_t bitsPerPixel = 0;
+    const pixPalette_t* palette = nullptr;
 
-  uint8_t *row(ptrdiff_t y) const { return bits + y * stride; }
-  pixRows_t rows() const { return {bits, stride}; }
+    uint8_t* row(ptrdiff_t y) const { return bits + y * stride; }
+    pixRows_t rows() const { return {bits, stride}; }
 };

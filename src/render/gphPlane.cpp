@@ -72,7 +72,9 @@ pixPoint_t follow(pixPoint_t point, const cmnRect_t& whole, const cmnRect_t& par
 }
 
 pixCoverage_t follow(const pixCoverage_t& coverage, const cmnRect_t& whole, const cmnRect_t& part) {
-    return {coverage.mask, follow(coverage.point, whole, part), {coverage.runs.rowEnds, coverage.runs.transitions, follow(coverage.runs.point, whole, part)}};
+    return {coverage.mask,
+            follow(coverage.point, whole, part),
+            {coverage.runs.rowEnds, coverage.runs.transitions, follow(coverage.runs.point, whole, part)}};
 }
 
 // The area that a plane spans when its pixel `from` is laid on the corner of `rect`.

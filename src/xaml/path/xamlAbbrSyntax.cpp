@@ -18,9 +18,11 @@ public:
     std::optional<xamlFillRule> readGeometry() {
         xamlSkipSpace(text_);
         const std::optional<xamlFillRule> rule = xamlSkip(text_, u'F') ? std::optional(readFillRule()) : std::nullopt;
-        if (!atMove()) state_.fail(kGeometryReader, "First figure in geometry must begin with a move command");
+        if (!atMove())
+            state_.fail(kGeometryReader, "First figure in geometry must begin with a move command");
         out_.clear();
-        while (!text_.empty()) readFigure();
+        while (!text_.empty())
+            readFigure();
         return rule;
     }
 
@@ -36,7 +38,8 @@ private:
         if (!xamlAttribute_t::_ParseInt(text_, value)) {
             state_.fail(kGeometryReader, "Unrecognized integer format for fill rule");
         }
-        if (value != 0 && value != 1) state_.fail(kGeometryReader, "Unrecognized fill rule; val: %u", uint32_t(value));
+        if (value != 0 && value != 1)
+            state_.fail(kGeometryReader, "Unrecognized fill rule; val: %u", uint32_t(value));
         return value == 0 ? xamlFillRule::EvenOdd : xamlFillRule::NonZero;
     }
 
@@ -95,8 +98,10 @@ private:
         }
         const float rotation = readNumber("Arc angle");
         uint8_t flags = xamlGeomSegment_t::kStroked;
-        if (readFlag("large Arc value")) flags |= xamlGeomSegment_t::kLargeArc;
-        if (readFlag("Arc sweep direction")) flags |= xamlGeomSegment_t::kClockwise;
+        if (readFlag("large Arc value"))
+            flags |= xamlGeomSegment_t::kLargeArc;
+        if (readFlag("Arc sweep direction"))
+            flags |= xamlGeomSegment_t::kClockwise;
         out_.newArc(size, rotation, flags, readPoint("Arc endpoint"));
     }
 
@@ -106,30 +111,36 @@ private:
 
     // Commands of one kind in a row make one segment.
     void add(xamlSegmentKind kind, cmnPoint_t point) {
-        if (!continues(kind)) out_.newSegment(kind, xamlGeomSegment_t::kStroked);
+        if (!continues(kind))
+            out_.newSegment(kind, xamlGeomSegment_t::kStroked);
         out_.newPoint(point);
     }
 
     void readPoints(xamlSegmentKind kind, int count, const char* what) {
-        for (int i = 0; i < count; ++i) add(kind, readPoint(what));
+        for (int i = 0; i < count; ++i)
+            add(kind, readPoint(what));
     }
 
     template <class Value>
     Value read(bool (*parse)(cmnStringView&, Value&), const char* what) {
         Value value{};
         xamlSkipSpace(text_);
-        if (!parse(text_, value)) state_.fail(kFigureReader, "Failed to parse %s", what);
+        if (!parse(text_, value))
+            state_.fail(kFigureReader, "Failed to parse %s", what);
         return value;
     }
 
     float readNumber(const char* what) { return read(xamlAttribute_t::_ParseFloat, what); }
     cmnPoint_t readPair(const char* what) { return read(xamlAttribute_t::_ParsePair, what); }
-    float readCoordinate(float from, const char* what) { return relative_ ? from + readNumber(what) : readNumber(what); }
+    float readCoordinate(float from, const char* what) {
+        return relative_ ? from + readNumber(what) : readNumber(what);
+    }
     cmnPoint_t readPoint(const char* what) { return relative_ ? current_ + readPair(what) : readPair(what); }
 
     bool readFlag(const char* what) {
         const int32_t value = read(xamlAttribute_t::_ParseInt, what);
-        if (value != 0 && value != 1) state_.fail(kFigureReader, "Unrecognized %s; val: %d", what, value);
+        if (value != 0 && value != 1)
+            state_.fail(kFigureReader, "Unrecognized %s; val: %d", what, value);
         return value == 1;
     }
 
@@ -166,20 +177,24 @@ std::optional<xamlFillRule> xamlReadAbbr(xamlStParse& state, cmnStringView text)
 
 void xamlWriteAbbr(cmnString& text, const xamlGeomView_t& geometry) {
     for (const xamlGeomFigure_t& figure : geometry.figures) {
-        if (figure.segmentCount == 0) continue;
+        if (figure.segmentCount == 0)
+            continue;
         text += text.empty() || text.back() == u' ' ? u"M " : u" M ";
         xamlWritePoints(text, geometry.pointsOf(figure).first(1));
         for (const xamlGeomSegment_t& segment : geometry.segmentsOf(figure)) {
             // A command without points could not be read back.
-            if (segment.pointCount() > 1) writeSegment(text, segment, geometry.pointsOf(segment).subspan(1));
+            if (segment.pointCount() > 1)
+                writeSegment(text, segment, geometry.pointsOf(segment).subspan(1));
         }
-        if (figure.isClosed()) text += u" Z";
+        if (figure.isClosed())
+            text += u" Z";
     }
 }
 
 void xamlWritePoints(cmnString& text, std::span<const xamlGeomPoint_t> points) {
     for (const xamlGeomPoint_t& point : points) {
-        if (&point != points.data()) text += u' ';
+        if (&point != points.data())
+            text += u' ';
         cmnAppendFloat(text, point.x);
         text += u',';
         cmnAppendFloat(text, point.y);

@@ -62,7 +62,8 @@ void ParseSegPoints(xamlStParse& state, cmnStringView value) {
 }
 
 void ParseSegArcSweep(xamlStParse& state, cmnStringView value, bool& clockwise) {
-    clockwise = xamlParseKeyword(kSweepIsClockwise, state, value, "xamlArcSegment_t::ParseSegArcSweep", "sweep direction");
+    clockwise =
+        xamlParseKeyword(kSweepIsClockwise, state, value, "xamlArcSegment_t::ParseSegArcSweep", "sweep direction");
 }
 
 using S = xamlAttributes_t<SegmentAttrs>;
@@ -91,9 +92,11 @@ void writeSegment(xamlStWrite& state, const xamlGeomSegment_t& segment, std::spa
         state.addPoint(u"Size", points[1]);
         state.addFloat(u"RotationAngle", segment.rotation());
         state.addBool(u"IsLargeArc", segment.has(xamlGeomSegment_t::kLargeArc));
-        state.addString(u"SweepDirection", xamlKeywordText(kSweepIsClockwise, segment.has(xamlGeomSegment_t::kClockwise)));
+        state.addString(u"SweepDirection",
+                        xamlKeywordText(kSweepIsClockwise, segment.has(xamlGeomSegment_t::kClockwise)));
     }
-    if (!segment.isStroked()) state.addBool(u"IsStroked", false);
+    if (!segment.isStroked())
+        state.addBool(u"IsStroked", false);
     if (!segment.isArc()) {
         cmnString text;
         xamlWritePoints(text, points.subspan(1));
@@ -103,9 +106,12 @@ void writeSegment(xamlStWrite& state, const xamlGeomSegment_t& segment, std::spa
 }
 
 void writeFigure(xamlStWrite& state, const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure) {
-    if (figure.segmentCount == 0) return;
-    if (figure.isClosed()) state.addBool(u"IsClosed", true);
-    if (!figure.isFilled()) state.addBool(u"IsFilled", false);
+    if (figure.segmentCount == 0)
+        return;
+    if (figure.isClosed())
+        state.addBool(u"IsClosed", true);
+    if (!figure.isFilled())
+        state.addBool(u"IsFilled", false);
     state.addPoint(u"StartPoint", geometry.pointsOf(figure).front());
     state.begin(xamlNodeType::PathFigure);
     for (const xamlGeomSegment_t& segment : geometry.segmentsOf(figure)) {
@@ -115,7 +121,8 @@ void writeFigure(xamlStWrite& state, const xamlGeomView_t& geometry, const xamlG
 }
 
 void addAbbr(xamlStWrite& state, cmnStringView name, const xamlGeomView_t& geometry, cmnString prefix) {
-    if (geometry.empty()) return;
+    if (geometry.empty())
+        return;
     xamlWriteAbbr(prefix, geometry);
     state.addString(name, std::move(prefix));
 }
@@ -135,8 +142,8 @@ void xamlGeometry::BeginFigure(xamlStParse& state, const xmlAttributes& attribut
         state.fail(kBeginElement, "Geometry already has figure data");
     }
     const FigureAttrs attrs = F::read(kFigureTable, state, attributes, kBeginElement);
-    state.figures.beginFigure(attrs.start, flagIf(attrs.closed, xamlGeomFigure_t::kClosed) |
-                                               flagIf(attrs.filled, xamlGeomFigure_t::kFilled));
+    state.figures.beginFigure(
+        attrs.start, flagIf(attrs.closed, xamlGeomFigure_t::kClosed) | flagIf(attrs.filled, xamlGeomFigure_t::kFilled));
 }
 
 void xamlGeometry::EndFigure(xamlStParse& state) { state.figures.endFigure(); }
@@ -158,7 +165,8 @@ void xamlGeometry::ParseSegment(xamlStParse& state, const xmlAttributes& attribu
 
 void xamlGeometry::End(xamlStParse& state) {
     auto& geometry = static_cast<xamlGeometry&>(state.topNode());
-    if (geometry.empty()) geometry.setData(state.figures.view());
+    if (geometry.empty())
+        geometry.setData(state.figures.view());
 }
 
 void xamlGeometry::ParseFillRule(xamlStParse& state, cmnStringView value, xamlFillRule& out) {
@@ -190,13 +198,17 @@ void xamlGeometry::ParseRscRefAbbrGeomF(xamlStParse& state, cmnStringView value,
 
 void xamlGeometry::write(xamlStWrite& state) {
     const bool abbreviated = isAbbrExpressible();
-    if (abbreviated) addAbbr(state, u"Figures", data(), {});
-    if (fillRule_ != xamlFillRule::EvenOdd) state.addString(u"FillRule", xamlKeywordText(kFillRules, fillRule_));
-    if (transform_) transform_->writeAttr(state, u"Transform");
+    if (abbreviated)
+        addAbbr(state, u"Figures", data(), {});
+    if (fillRule_ != xamlFillRule::EvenOdd)
+        state.addString(u"FillRule", xamlKeywordText(kFillRules, fillRule_));
+    if (transform_)
+        transform_->writeAttr(state, u"Transform");
     state.addKey(*this);
     state.begin(xamlNodeType::PathGeometry);
     if (!abbreviated) {
-        for (const xamlGeomFigure_t& figure : data().figures) writeFigure(state, data(), figure);
+        for (const xamlGeomFigure_t& figure : data().figures)
+            writeFigure(state, data(), figure);
     }
     state.end(xamlNodeType::PathGeometry);
 }

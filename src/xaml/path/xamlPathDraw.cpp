@@ -50,14 +50,16 @@ struct Painter {
     void strokeThin(const cmnRect_t& area) {
         const gphSampling_t resolution = state.out().media().resolution;
         const ScratchMask mask(state, target.alignedMaskRect(area));
-        path.geometry()->rasterizeStroke(area, {path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)},
-                                         *mask);
-        if (mask->isMarked()) paintMask(area, *mask);
+        path.geometry()->rasterizeStroke(
+            area, {path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)}, *mask);
+        if (mask->isMarked())
+            paintMask(area, *mask);
     }
 
     void fillRectangle(const cmnRect_t& area) {
         const cmnRect_t covered = area.intersected(path.geometry()->data().rectBounds());
-        if (covered.isEmpty()) return;
+        if (covered.isEmpty())
+            return;
         const ScratchMask mask(state, covered);
         mask->setFull();
         paintMask(covered, *mask);
@@ -66,7 +68,8 @@ struct Painter {
     void fillShape(const cmnRect_t& area) {
         const cmnRect_t window = target.alignedMaskRect(area);
         const xamlRuns_t runs = path.geometry()->scanSpans(window, state.scanner, area.left - window.left);
-        if (runs.empty()) return;
+        if (runs.empty())
+            return;
         if (brush.type() == xamlNodeType::SolidColorBrush && !path.opacityMask() &&
             !target.format().flags.has(gphFormatFlag::MixedSampling)) {
             paintRuns(runs);
@@ -83,17 +86,20 @@ struct Painter {
 
     // A slanted strip or a ring covers little of its box; a colour needs no mask of all that.
     void paintRuns(const xamlRuns_t& runs) {
-        const auto paint = static_cast<xamlSolidColorBrush&>(brush).paint(runs.ink, state, path.opacity(), target, hints);
+        const auto paint =
+            static_cast<xamlSolidColorBrush&>(brush).paint(runs.ink, state, path.opacity(), target, hints);
         if (paint.isOpaque) {
             target.stencil(runs, clipMask, *paint.texture);
         } else {
             target.composite(runs, clipMask, *paint.texture);
         }
-        if (coverage) coverage->markRuns(runs, clipMask, !state.removesCoverage(path));
+        if (coverage)
+            coverage->markRuns(runs, clipMask, !state.removesCoverage(path));
     }
 
     void paintMask(const cmnRect_t& area, gphBitmap& mask) {
-        if (clipMask) mask.ropBlit(*clipMask, area, gphRop::And);
+        if (clipMask)
+            mask.ropBlit(*clipMask, area, gphRop::And);
         const xamlOpacityMask opacityMask(path, area, state, mask);
         brush.draw(area, state, mask, opacityMask.bitmap(), path.opacity(), target, hints);
         state.recordCoverage(path, coverage, mask, area);
@@ -107,9 +113,11 @@ void xamlPath::draw(const cmnRect_t& band, xamlStDraw& state, gphBitmap* coverag
         throw cmnException("xamlPath::draw", "Only a stroke or a fill brush can be passed to draw.");
     }
     cmnRect_t area = box_.toRectSat().intersected(band);
-    if (!geometry_ || (!fill_ && !strokeBrush_) || area.isEmpty()) return;
+    if (!geometry_ || (!fill_ && !strokeBrush_) || area.isEmpty())
+        return;
     const xamlStDraw::Clip clipScope(state, *this, target, area);
-    if (area.isEmpty()) return;
+    if (area.isEmpty())
+        return;
 
     const gphHints hints =
         VNO_HINT_TYPE_GRAPHICS | xamlInfoHints(renderFlags(false)) | (fill_ ? 0 : gphHints(VNO_HINT_INFO_THINLINE));

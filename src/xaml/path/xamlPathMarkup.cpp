@@ -47,15 +47,18 @@ constexpr xamlAttribute_t kTable[] = {
 };
 
 void addIfAttribute(xamlStWrite& state, cmnStringView name, xamlNode* node) {
-    if (node && node->hasAttrSyntax()) node->writeAttr(state, name);
+    if (node && node->hasAttrSyntax())
+        node->writeAttr(state, name);
 }
 
 void writeIfElement(xamlStWrite& state, xamlNodeType property, xamlNode* node) {
-    if (node && !node->hasAttrSyntax()) state.property(property, *node);
+    if (node && !node->hasAttrSyntax())
+        state.property(property, *node);
 }
 
 void addCap(xamlStWrite& state, cmnStringView name, xamlLineCap cap) {
-    if (cap != xamlLineCap::Flat) state.addString(name, xamlKeywordText(kCaps, cap));
+    if (cap != xamlLineCap::Flat)
+        state.addString(name, xamlKeywordText(kCaps, cap));
 }
 
 }  // namespace
@@ -75,7 +78,8 @@ void xamlPath::ParseDashes(xamlStParse& state, cmnStringView value, std::vector<
             state.fail(kFunction, "Bad dash array format; val: %ls", value);
         }
     }
-    if (out.size() % 2 != 0) state.fail(kFunction, "Dash array must have even number of entries; cnt: %u", out.size());
+    if (out.size() % 2 != 0)
+        state.fail(kFunction, "Dash array must have even number of entries; cnt: %u", out.size());
 }
 
 void xamlPath::ParseLineCap(xamlStParse& state, cmnStringView value, xamlLineCap& out) {
@@ -87,7 +91,8 @@ void xamlPath::ParseLineJoin(xamlStParse& state, cmnStringView value, xamlLineJo
 }
 
 void xamlPath::write(xamlStWrite& state) {
-    if (!isResource() && (!geometry_ || geometry_->empty())) return;
+    if (!isResource() && (!geometry_ || geometry_->empty()))
+        return;
 
     // The attribute takes only a reference, even for a brush that is just a colour.
     xamlBrush* const mask = opacityMask();
@@ -95,22 +100,28 @@ void xamlPath::write(xamlStWrite& state) {
 
     addIfAttribute(state, u"Data", geometry());
     addIfAttribute(state, u"Fill", fillBrush());
-    if (xamlNode* matrix = slot(xamlRole::Transform)->node()) matrix->writeAttr(state, u"RenderTransform");
+    if (xamlNode* matrix = slot(xamlRole::Transform)->node())
+        matrix->writeAttr(state, u"RenderTransform");
     addIfAttribute(state, u"Clip", clip());
-    if (opacity() != 1) state.addFloat(u"Opacity", opacity());
+    if (opacity() != 1)
+        state.addFloat(u"Opacity", opacity());
     if (maskIsShared) {
         state.addRscRef(u"OpacityMask", *mask);
-        if (state.isPage()) mask->mark(state);
+        if (state.isPage())
+            mask->mark(state);
     }
     addIfAttribute(state, u"Stroke", strokeBrush());
-    if (strokeBrush_) writeStrokeStyle(state);
+    if (strokeBrush_)
+        writeStrokeStyle(state);
     state.addKey(*this);
-    if (snapsToDevicePixels_) state.addBool(u"SnapsToDevicePixels", true);
+    if (snapsToDevicePixels_)
+        state.addBool(u"SnapsToDevicePixels", true);
     state.addLastRef();
 
     state.begin(xamlNodeType::Path);
     writeIfElement(state, xamlNodeType::PathClip, clip());
-    if (mask && !maskIsShared) state.property(xamlNodeType::PathOpacityMask, *mask);
+    if (mask && !maskIsShared)
+        state.property(xamlNodeType::PathOpacityMask, *mask);
     writeIfElement(state, xamlNodeType::PathFill, fillBrush());
     writeIfElement(state, xamlNodeType::PathStroke, strokeBrush());
     writeIfElement(state, xamlNodeType::PathData, geometry());
@@ -119,7 +130,8 @@ void xamlPath::write(xamlStWrite& state) {
 
 void xamlPath::writeStrokeStyle(xamlStWrite& state) const {
     const xamlStrokeStyle_t usual;
-    if (stroke_.thickness != usual.thickness) state.addFloat(u"StrokeThickness", stroke_.thickness);
+    if (stroke_.thickness != usual.thickness)
+        state.addFloat(u"StrokeThickness", stroke_.thickness);
     addCap(state, u"StrokeStartLineCap", stroke_.startCap);
     addCap(state, u"StrokeEndLineCap", stroke_.endCap);
     if (stroke_.lineJoin != xamlLineJoin::Miter) {
@@ -127,13 +139,16 @@ void xamlPath::writeStrokeStyle(xamlStWrite& state) const {
     } else if (stroke_.miterLimit != usual.miterLimit) {
         state.addFloat(u"StrokeMiterLimit", stroke_.miterLimit);
     }
-    if (stroke_.dashes.empty()) return;
+    if (stroke_.dashes.empty())
+        return;
 
-    if (stroke_.dashOffset != usual.dashOffset) state.addFloat(u"StrokeDashOffset", stroke_.dashOffset);
+    if (stroke_.dashOffset != usual.dashOffset)
+        state.addFloat(u"StrokeDashOffset", stroke_.dashOffset);
     addCap(state, u"StrokeDashCap", stroke_.dashCap);
     cmnString dashes;
     for (const float length : stroke_.dashes) {
-        if (!dashes.empty()) dashes += u' ';
+        if (!dashes.empty())
+            dashes += u' ';
         cmnAppendFloat(dashes, length);
     }
     state.addString(u"StrokeDashArray", std::move(dashes));

@@ -28,14 +28,18 @@ xamlGeomData_t barOf(const Side& side, float halfWidth) {
 // The width in device pixels of a stroke that the configuration wants drawn as a thin line, else 0.
 uint32_t thinWidth(const xamlStOptimize& walker, const xamlStrokeStyle_t& style, float scale) {
     const cfgBase& config = walker.device.config;
-    if (!config.flattenThinStrokes() || walker.noThinStrokes || !style.dashes.empty()) return 0;
+    if (!config.flattenThinStrokes() || walker.noThinStrokes || !style.dashes.empty())
+        return 0;
     const auto coarse = float(std::min(walker.resolutionX, walker.resolutionY));
     const auto fine = float(std::max(walker.resolutionX, walker.resolutionY));
-    const auto pixels = [](float length, uint32_t least) { return std::max(cmnSaturate<uint32_t>(length + 0.5f), least); };
+    const auto pixels = [](float length, uint32_t least) {
+        return std::max(cmnSaturate<uint32_t>(length + 0.5f), least);
+    };
 
     const uint32_t narrowest = pixels(config.thinStrokeMin() * coarse / 96, 1);
     const uint32_t widest = pixels(config.thinStrokeMax() * coarse / 96, narrowest);
-    if (pixels(style.thickness * scale, narrowest) > widest) return 0;
+    if (pixels(style.thickness * scale, narrowest) > widest)
+        return 0;
     // The scale is that of the finer axis, and the line renderer counts in pixels of the coarser.
     return pixels(style.thickness * (scale * (coarse / fine)), narrowest);
 }
@@ -88,10 +92,12 @@ private:
                 deviceWidth_ != 0 ? lineOf(side) : barOf(side, path_.stroke_.thickness / 2)));
         };
         if (!rectangle.segments[0].isStroked()) {
-            if (closed && !returns) add({p[3], p[0], false, false});
+            if (closed && !returns)
+                add({p[3], p[0], false, false});
             return;
         }
-        if (closed || returns) add({p[3], p[0], true, false});
+        if (closed || returns)
+            add({p[3], p[0], true, false});
         add({p[2], p[3], true, closed});
         add({p[1], p[2], false, false});
         add({p[0], p[1], closed, true});
@@ -107,7 +113,8 @@ private:
         }
         const xamlGeomView_t source = prepared ? prepared->data() : path_.geometry_->data();
         const xamlGeomView_t outline = xamlStrokeOutline(source, path_.stroke_, device_, walker_.geometry);
-        if (!outline.empty()) pieces_.push_back(xamlFactory::newGeometry(outline, xamlFillRule::NonZero));
+        if (!outline.empty())
+            pieces_.push_back(xamlFactory::newGeometry(outline, xamlFillRule::NonZero));
     }
 
     void paint(xamlPath& target, xamlRef<xamlGeometry> piece, xamlRef<xamlBrush> brush) const {
@@ -132,7 +139,8 @@ private:
         }
 
         shareEffects();
-        for (size_t i = 0; i + 1 < pieces_.size(); ++i) addFollower(std::move(pieces_[i]), brush);
+        for (size_t i = 0; i + 1 < pieces_.size(); ++i)
+            addFollower(std::move(pieces_[i]), brush);
         if (keepsPiece) {
             paint(path_, std::move(pieces_.back()), std::move(brush));
         } else {
@@ -144,7 +152,8 @@ private:
 
     // What acts on the Path as a whole has to move to a Canvas around it and its followers.
     void shareEffects() {
-        if (!position_.atRoot() && !path_.isBlended() && !path_.hasClip() && !path_.transform()) return;
+        if (!position_.atRoot() && !path_.isBlended() && !path_.hasClip() && !path_.transform())
+            return;
         xamlCanvas& canvas = position_.wrapInCanvas();
         canvas.takeEffects(path_);
     }
@@ -153,7 +162,8 @@ private:
         xamlPath& follower = path_.parent()->insertAfter(path_, std::make_unique<xamlPath>());
         follower.snapsToDevicePixels_ = path_.snapsToDevicePixels_;
         follower.box_ = path_.box_;
-        if (path_.isOverlay()) follower.markOverlay();
+        if (path_.isOverlay())
+            follower.markOverlay();
         paint(follower, std::move(piece), std::move(brush));
     }
 
@@ -170,15 +180,19 @@ void xamlPath::OptiFlattenCurves(xamlStOptimize& walker, xamlStOptimize::iterato
     if (node.type() == xamlNodeType::Path) {
         auto& path = static_cast<xamlPath&>(node);
         const float halfWidth = path.strokeBrush_ ? path.stroke_.thickness / 2 : 0;
-        if (path.geometry_) path.geometry_.own()->flattenCurves(walker, position.matrix(), halfWidth);
+        if (path.geometry_)
+            path.geometry_.own()->flattenCurves(walker, position.matrix(), halfWidth);
     }
-    if (node.hasClip()) node.clip()->flattenCurves(walker, position.matrix());
+    if (node.hasClip())
+        node.clip()->flattenCurves(walker, position.matrix());
 }
 
 void xamlPath::OptiStrokeToFill(xamlStOptimize& walker, xamlStOptimize::iterator& position) {
-    if (position.node().type() != xamlNodeType::Path) return;
+    if (position.node().type() != xamlNodeType::Path)
+        return;
     auto& path = static_cast<xamlPath&>(position.node());
-    if (!path.strokeBrush_ || !path.geometry_ || path.stroke_.deviceWidth != 0) return;
+    if (!path.strokeBrush_ || !path.geometry_ || path.stroke_.deviceWidth != 0)
+        return;
     if (path.stroke_.thickness > 0) {
         StrokeConversion(path, walker, position).run();
     } else {
