@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/path/xamlPath.h"
 #include "xaml/xamlCanvas.h"
 #include "xaml/xamlMatrix.h"
 
@@ -28,6 +29,11 @@ constexpr xamlElement_t property(xamlNodeType type, cmnStringView name, xamlNode
         .type = type, .name = name, .kind = Kind::Property, .content = contentOf(role), .owner = owner, .role = role};
 }
 
+template <xamlSegmentKind SegmentKind>
+constexpr xamlElement_t segment(xamlNodeType type, cmnStringView name) {
+    return {.type = type, .name = name, .kind = Kind::Segment, .begin = xamlGeometry::BeginSegment<SegmentKind>};
+}
+
 constexpr xamlElement_t stopList(xamlNodeType type, cmnStringView name, xamlNodeType owner) {
     return {.type = type, .name = name, .kind = Kind::Property, .content = Kind::Stop, .owner = owner};
 }
@@ -43,7 +49,7 @@ constexpr xamlElement_t kElements[] = {
     property(CanvasClip, u"Canvas.Clip", Canvas, Role::Clip),
     property(CanvasOpacityMask, u"Canvas.OpacityMask", Canvas, Role::OpacityMask),
 
-    {.type = Path, .name = u"Path", .kind = Kind::Visual},
+    {.type = Path, .name = u"Path", .kind = Kind::Visual, .parse = xamlPath::Parse},
     property(PathRenderTransform, u"Path.RenderTransform", Path, Role::Transform),
     property(PathClip, u"Path.Clip", Path, Role::Clip),
     property(PathOpacityMask, u"Path.OpacityMask", Path, Role::OpacityMask),
@@ -51,13 +57,23 @@ constexpr xamlElement_t kElements[] = {
     property(PathStroke, u"Path.Stroke", Path, Role::Stroke),
     property(PathData, u"Path.Data", Path, Role::Data),
 
-    {.type = PathGeometry, .name = u"PathGeometry", .kind = Kind::Geometry, .content = Kind::Figure},
+    {.type = PathGeometry,
+     .name = u"PathGeometry",
+     .kind = Kind::Geometry,
+     .parse = xamlGeometry::Parse,
+     .end = xamlGeometry::End,
+     .content = Kind::Figure},
     property(PathGeometryTransform, u"PathGeometry.Transform", PathGeometry, Role::Transform),
-    {.type = PathFigure, .name = u"PathFigure", .kind = Kind::Figure, .content = Kind::Segment},
-    {.type = ArcSegment, .name = u"ArcSegment", .kind = Kind::Segment},
-    {.type = PolyBezierSegment, .name = u"PolyBezierSegment", .kind = Kind::Segment},
-    {.type = PolyLineSegment, .name = u"PolyLineSegment", .kind = Kind::Segment},
-    {.type = PolyQuadraticBezierSegment, .name = u"PolyQuadraticBezierSegment", .kind = Kind::Segment},
+    {.type = PathFigure,
+     .name = u"PathFigure",
+     .kind = Kind::Figure,
+     .begin = xamlGeometry::BeginFigure,
+     .end = xamlGeometry::EndFigure,
+     .content = Kind::Segment},
+    segment<xamlSegmentKind::Arc>(ArcSegment, u"ArcSegment"),
+    segment<xamlSegmentKind::PolyBezier>(PolyBezierSegment, u"PolyBezierSegment"),
+    segment<xamlSegmentKind::PolyLine>(PolyLineSegment, u"PolyLineSegment"),
+    segment<xamlSegmentKind::PolyQuadraticBezier>(PolyQuadraticBezierSegment, u"PolyQuadraticBezierSegment"),
 
     {.type = Glyphs, .name = u"Glyphs", .kind = Kind::Visual},
     property(GlyphsRenderTransform, u"Glyphs.RenderTransform", Glyphs, Role::Transform),

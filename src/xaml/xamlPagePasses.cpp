@@ -6,6 +6,7 @@
 #include "render/color/gphColorMgr.h"
 #include "render/gphOut.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/path/xamlPath.h"
 #include "xaml/xamlCanvas.h"
 
 namespace {
@@ -26,6 +27,8 @@ void runHandlers(xamlStOptimize& walker, xamlFixedPage& page) {
 // fill polygons.
 void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page) {
     walker.addHandler(xamlStOptimize::OptiRemoveInvisible);
+    walker.addHandler(xamlPath::OptiFlattenCurves);
+    walker.addHandler(xamlPath::OptiStrokeToFill);
     walker.addHandler(xamlSolidColorBrush::OptiFoldOpacityMask);
     runHandlers(walker, page);
 }
