@@ -49,6 +49,12 @@ public:
         cmnErrorLog::Record(category, code, function, format, sourceName_, line_, args...);
         return false;
     }
+    // Likewise, but throws after recording.
+    template <class... Args>
+    [[noreturn]] void raise(cmnErrorCategory category, cmnErrorCode code, const char* function, std::string_view format,
+                            const Args&... args) const {
+        cmnErrorLog::Throw(category, code, function, format, sourceName_, line_, args...);
+    }
 
     // The prefixes in scope at the current element, for attribute values that are qualified names.
     const xmlNamespaceHash& scopes() const { return scopes_; }

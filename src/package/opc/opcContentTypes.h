@@ -4,6 +4,8 @@
 #include "package/opc/opcPart.h"
 #include "xml/xmlConsumer.h"
 
+class xmlWriter;
+
 // The content-types part. It is read only as far as each question needs, so that an interleaved package can be
 // processed before the part is complete.
 class opcContentTypes : public opcPart, private xmlConsumer {
@@ -30,15 +32,22 @@ public:
 
 private:
     enum class Scope { Document, Types, Default, Override };
+    struct Entry {
+        opcPartType_t type;
+        size_t serial;
+    };
+    using Entries = cmnNoCaseMap<Entry>;
 
     xmlResult beginElement(const xmlName_t& name, xmlNamespaceList declared, const xmlAttributes& attributes,
                            xmlReader& reader) override;
     xmlResult endElement(const xmlName_t& name, xmlReader& reader) override;
     bool beginEntry(const xmlName_t& name, const xmlAttributes& attributes, xmlReader& reader);
     bool readerAdvance();
+    static bool entriesWrite(xmlWriter& writer, const Entries& entries, cmnStringView element, cmnStringView keyAttribute,
+                             size_t groups);
 
-    cmnNoCaseMap<opcPartType_t> overrides_;
-    cmnNoCaseMap<opcPartType_t> defaults_;
+    Entries overrides_;
+    Entries defaults_;
     std::unique_ptr<xmlReader> reader_;
     Scope scope_ = Scope::Document;
     bool failed_ = false;

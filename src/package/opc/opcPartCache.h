@@ -5,6 +5,7 @@
 
 #include <unordered_map>
 
+class cmnStreamMem;
 class opcPartFactory;
 
 // Owns the managed parts of a job and finds them by name, without regard to ASCII case. A part stays until its
@@ -47,12 +48,10 @@ public:
 private:
     struct Entry {
         std::unique_ptr<opcPartManaged> part;
-        uint64_t serial;
-        std::shared_ptr<const std::vector<uint8_t>> embeddedData;
+        std::shared_ptr<const cmnStreamMem> embeddedData;
     };
 
     opcPartFactory& factory_;
     std::unordered_map<const opcPartManaged*, Entry> parts_;
     cmnNoCaseMap<std::vector<opcPartManaged*>> byName_;  // oldest first
-    uint64_t nextSerial_ = 0;
 };

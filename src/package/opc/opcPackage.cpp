@@ -1,0 +1,28 @@
+#include "package/opc/opcPackage.h"
+
+#include "common/cmnException.h"
+
+opcPackage::opcPackage(opcArchive& archive, cfgBase& settings, opcPartCache& cache, xmlNamespaceTbl& namespaces,
+                       cmnErrorLog& errorLog, cmnProgress& progress)
+    : archive_(archive),
+      settings_(settings),
+      cache_(cache),
+      namespaces_(namespaces),
+      errorLog_(errorLog),
+      progress_(progress) {
+    try {
+        contentTypes_ = std::make_unique<opcContentTypes>(*this);
+        root_ = std::make_unique<opcRoot>(*this);
+    } catch (const std::exception&) {
+        throw cmnException("opcPackage::opcPackage", "root/types creation failed");
+    }
+}
+
+// The documents and pages under the root hold references to cached parts, so they go first.
+opcPackage::~opcPackage() {
+    root_.reset();
+    contentTypes_.reset();
+    cache_.packageClear(this);
+}
+
+bool opcPackage::digest() { return contentTypes_->digest() && root_->digest(); }

@@ -1,0 +1,120 @@
+#include "package/opc/opcPartCache.h"
+
+#include <tuple>
+
+#include "common/cmnFormat.h"
+#include "common/stream/cmnStreamMem.h"
+#include "package/opc/opcPartFactory.h"
+
+namespace {
+
+constexpr int kDeletionRanks = 3;
+
+// A part goes before those that its content can refer to: dictionaries and tickets use resources, and images profiles.
+int deletionRank(opcPartType_t type) {
+    switch (type) {
+        case opcPartType_t::ResourceDictionary:
+        case opcPartType_t::PrintTicket: return 0;
+        case opcPartType_t::IccProfile: return 2;
+        default: return 1;
+    }
+}
+
+}  // namespace
+
+opcPartCache::opcPartCache(opcPartFactory& factory) : factory_(factory) {}
+
+opcPartCache::~opcPartCache() { packageClear(nullptr); }
+
+opcPartManaged* opcPartCache::find(cmnStringView name) const {
+    const auto found = byName_.find(name);
+    return found == byName_.end() ? nullptr : found->second.back();
+}
+
+opcPartManaged* opcPartCache::lookup(cmnStringView name, opcPartType_t type, opcPackage& package) {
+    if (!opcIsManagedType(type)) {
+        return nullptr;
+    }
+    if (opcPartManaged* cached = find(name)) {
+        return cached->type() == type && !cached->hasFlag(opcPartFlags::Discardable) ? cached : nullptr;
+    }
+    return adopt(factory_.create(name, type, package));
+}
+
+opcPartManaged* opcPartCache::createFromData(cmnStringView key, cmnStringView base64, opcPartType_t type,
+                                             opcPackage& package) {
+    const auto data = std::make_shared<cmnStreamMem>(palBase64Decode(base64));
+    cmnString name(key);
+    for (uint32_t number = 2; opcPartManaged* cached = find(name); ++number) {
+        const auto& cachedData = parts_.at(cached).embeddedData;
+        if (cachedData && std::ranges::equal(cachedData->bytes(), data->bytes())) {
+            return type == opcPartType_t::UnknownImage || type == cached->type() ? cached : nullptr;
+        }
+        name = cmnFormatW(u"%ls~%u", key, number);
+    }
+    opcPartManaged* part = createFromStream(name, data, type, package);
+    if (part) {
+        parts_.at(part).embeddedData = data;
+    }
+    return part;
+}
+
+opcPartManaged* opcPartCache::createFromStream(cmnStringView name, cmnStreamRef stream, opcPartType_t type,
+                                               opcPackage& package) {
+    return adopt(factory_.create(name, std::move(stream), type, package));
+}
+
+opcPartManaged* opcPartCache::createNew(opcPartType_t type, opcPackage& package) {
+    return adopt(factory_.createNew(type, package));
+}
+
+opcPartManaged* opcPartCache::adopt(std::unique_ptr<opcPart> part) {
+    auto* const managed = dynamic_cast<opcPartManaged*>(part.get());
+    if (!managed) {
+        return nullptr;
+    }
+    Entry& entry = parts_[managed];
+    entry.part.reset(managed);
+    std::ignore = part.release();
+
+    if (!managed->hasFlag(opcPartFlags::Nameless)) {
+        if (const auto [sameName, isNew] = byName_.try_emplace(managed->keyName(), 1, managed); !isNew) {
+            sameName->second.push_back(managed);
+        }
+    }
+    return managed;
+}
+
+void opcPartCache::erase(opcPartManaged& part) {
+    if (const auto sameName = byName_.find(part.keyName()); sameName != byName_.end()) {
+        std::erase(sameName->second, &part);
+        if (sameName->second.empty()) {
+            byName_.erase(sameName);
+        }
+    }
+    // The part dies once the table is in order again: its destructor may come back here.
+    const auto entry = parts_.extract(&part);
+}
+
+// Runs in destructors, also after memory has run out, so it allocates nothing.
+void opcPartCache::packageClear(const opcPackage* package) {
+    const auto isCleared = [&](const opcPart& part) { return !package || &part.package() == package; };
+    for (const auto& [key, entry] : parts_) {
+        if (isCleared(*entry.part)) {
+            entry.part->relatedRelease();
+        }
+    }
+    for (int rank = 0; rank < kDeletionRanks; ++rank) {
+        for (auto next = parts_.begin(); next != parts_.end();) {
+            opcPartManaged& part = *(next++)->second.part;
+            if (!isCleared(part) || deletionRank(part.type()) != rank) {
+                continue;
+            }
+            const size_t expected = parts_.size() - 1;
+            erase(part);
+            if (parts_.size() != expected) {
+                next = parts_.begin();  // its destructor erased other parts
+            }
+        }
+    }
+}
