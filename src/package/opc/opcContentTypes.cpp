@@ -176,7 +176,8 @@ xmlResult opcContentTypes::beginElement(const xmlName_t& name, xmlNamespaceList,
             scope_ = Scope::Types;
             return xmlOkIf(opcCheckRoot(reader, kBeginElement, name, attributes, u"Types"));
         case Scope::Types: return xmlOkIf(beginEntry(name, attributes, reader));
-        default: return xmlOkIf(reader.reject(kBeginElement, "%ls[%u]: Unexpected element at scope; nm: %ls", u"Types"));
+        default:
+            return xmlOkIf(reader.reject(kBeginElement, "%ls[%u]: Unexpected element at scope; nm: %ls", u"Types"));
     }
 }
 
@@ -198,7 +199,9 @@ bool opcContentTypes::beginEntry(const xmlName_t& name, const xmlAttributes& att
 
 xmlResult opcContentTypes::endElement(const xmlName_t& name, xmlReader& reader) {
     constexpr const char* kFunction = "opcContentTypes::endElement";
-    const cmnStringView expected = scope_ == Scope::Default ? u"Default" : scope_ == Scope::Override ? u"Override" : u"Types";
+    const cmnStringView expected = scope_ == Scope::Default    ? u"Default"
+                                   : scope_ == Scope::Override ? u"Override"
+                                                               : u"Types";
     scope_ = scope_ == Scope::Types ? Scope::Document : Scope::Types;
     return xmlOkIf(opcCheckNamespace(reader, kFunction, name, xmlNamespaceId_t::ContentTypes) &&
                    (name.local == expected ||

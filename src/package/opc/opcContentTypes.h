@@ -43,8 +43,8 @@ private:
     xmlResult endElement(const xmlName_t& name, xmlReader& reader) override;
     bool beginEntry(const xmlName_t& name, const xmlAttributes& attributes, xmlReader& reader);
     bool readerAdvance();
-    static bool entriesWrite(xmlWriter& writer, const Entries& entries, cmnStringView element, cmnStringView keyAttribute,
-                             size_t groups);
+    static bool entriesWrite(xmlWriter& writer, const Entries& entries, cmnStringView element,
+                             cmnStringView keyAttribute, size_t groups);
 
     Entries overrides_;
     Entries defaults_;

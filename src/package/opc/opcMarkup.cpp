@@ -119,7 +119,8 @@ opcMarkup::Role opcMarkup::branchRole(Element& alternate, const xmlName_t& name,
     } else if (name.is(kMc, u"AlternateContent")) {
         violation(reader, kBeginElement, "%ls[%u]: Nested AlternateContent elements not allowed");
     } else if (!isIgnored(name.ns)) {
-        violation(reader, kBeginElement, "%ls[%u]: Non-ignored child element of alternate content; nm: %ls", name.local);
+        violation(reader, kBeginElement, "%ls[%u]: Non-ignored child element of alternate content; nm: %ls",
+                  name.local);
     }
     alternate.hasSelected |= selected;
     return selected ? Role::Transparent : Role::Skipped;
@@ -189,7 +190,8 @@ void opcMarkup::processContentAdd(cmnStringView names, const xmlReader& reader) 
             violation(reader, kProcessAttrs, "%ls[%u]: Unable to resolve qualified names in ProcessContent list");
         }
         if (!isIgnorable(name.ns)) {
-            violation(reader, kProcessAttrs, "%ls[%u]: ProcessContent namespace is not ignorable; ns: %ls", name.nsUri());
+            violation(reader, kProcessAttrs, "%ls[%u]: ProcessContent namespace is not ignorable; ns: %ls",
+                      name.nsUri());
         }
         ++processed_[scopes_.back().processed.emplace_back(processKey(*name.ns, name.local))];
     }

@@ -59,7 +59,7 @@ private:
     bool isProcessContent(const xmlName_t& name) const;
 
     xmlConsumer& inner_;
-    cmnSet understood_; // by namespace id
+    cmnSet understood_;                                  // by namespace id
     std::vector<uint32_t> ignorable_;                    // by namespace id: how many open scopes name it
     std::unordered_map<cmnString, uint32_t> processed_;  // likewise, for the names in ProcessContent
     std::vector<Scope> scopes_;

@@ -84,8 +84,8 @@ void opcPart::relatedRelease() {
 
 bool opcPart::relatedCopy(const opcPart& from, opcPartType_t excluded) {
     return &from == this || std::ranges::all_of(from.related_, [&](opcPart* part) {
-               return !part || part->type() == excluded || relatedAdd(*part);
-           });
+        return !part || part->type() == excluded || relatedAdd(*part);
+    });
 }
 
 void opcPart::relatedReserve(size_t count) {

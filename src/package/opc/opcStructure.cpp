@@ -15,8 +15,9 @@ bool opcCheckRoot(const xmlReader& reader, const char* function, const xmlName_t
     if (name.local != wanted) {
         return reader.reject(function, "%ls[%u]: Unexpected element encountered; nm: %ls", name.local);
     }
-    return attributes.empty() || reader.reject(function, "%ls[%u]: Unexpected attribute for %ls element; nm: %ls, ns: %ls",
-                                               wanted, name.local, name.nsUri());
+    return attributes.empty() ||
+           reader.reject(function, "%ls[%u]: Unexpected attribute for %ls element; nm: %ls, ns: %ls", wanted,
+                         name.local, name.nsUri());
 }
 
 bool opcWriteStructurePart(opcPackage& target, const opcStructurePart_t& part,

@@ -51,13 +51,15 @@ public:
     virtual cmnStreamRef memberOpen(Names names, cmnStreamAccessFlags access, size_t& index, uint32_t steps) = 0;
     virtual cmnStreamRef memberCreate(cmnStringView name, bool compress) = 0;
     virtual bool memberDiscard(Names names, size_t& index) = 0;
-    // Nothing if the member cannot be copied as it is stored: no member of that name is known, or `source` is another kind.
+    // Nothing if the member cannot be copied as it is stored: no member of that name is known, or `source` is another
+    // kind.
     virtual std::optional<bool> memberCopy(opcArchive& source, cmnStringView sourceName, cmnStringView targetName,
                                            bool compress) = 0;
 
     static cmnString pieceName(cmnStringView part, uint32_t piece, bool last);
     // One piece of a part, under either of its two names; `last` tells which.
-    cmnStreamRef _pieceOpen(cmnStringView part, uint32_t piece, cmnStreamAccessFlags access, bool& last, uint32_t steps);
+    cmnStreamRef _pieceOpen(cmnStringView part, uint32_t piece, cmnStreamAccessFlags access, bool& last,
+                            uint32_t steps);
     std::optional<Location> _pieceLocate(cmnStringView part, uint32_t piece, bool& last);
 
 protected:

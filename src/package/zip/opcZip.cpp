@@ -66,7 +66,8 @@ opcZip::MemberRef opcZip::memberFind(std::span<const cmnStringA> names, size_t& 
         return walk(names, index, steps);
     } catch (const std::exception&) {
         if (const cmnErrorLog* log = cmnErrorLog::Active(); log && log->events().empty()) {
-            cmnErrorLog::Record(cmnErrorCategory::Zip, cmnErrorCode::Invalid, kFind, "Invalid archive data encountered");
+            cmnErrorLog::Record(cmnErrorCategory::Zip, cmnErrorCode::Invalid, kFind,
+                                "Invalid archive data encountered");
         }
         throw;
     }
@@ -75,9 +76,10 @@ opcZip::MemberRef opcZip::memberFind(std::span<const cmnStringA> names, size_t& 
 opcZip::MemberRef opcZip::walk(std::span<const cmnStringA> names, size_t& index, uint32_t steps) {
     for (uint32_t step = 0; !localsEnded_ && (step < steps || steps == kOpcUnlimitedSteps); ++step) {
         if (!passActive()) {
-            throw cmnException(
-                kFind, step == 0 ? "Failed to skip active member; nm: %s" : "Failed to skip past member in source stream; nm: %s",
-                active_->name);
+            throw cmnException(kFind,
+                               step == 0 ? "Failed to skip active member; nm: %s"
+                                         : "Failed to skip past member in source stream; nm: %s",
+                               active_->name);
         }
         const MemberRef member = readNextRecord();
         for (index = 0; member && index < names.size(); ++index) {

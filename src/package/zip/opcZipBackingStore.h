@@ -10,9 +10,9 @@
 class opcZipBackingStore {
 public:
     enum class Keep {
-        Always,         // the archive cannot deliver the data again
-        WhileInUse,     // it can: a small member is forgotten once no stream reads it and newer ones need the room
-        OnlyIfConvenient // likewise, and a large member is not kept at all
+        Always,           // the archive cannot deliver the data again
+        WhileInUse,       // it can: a small member is forgotten once no stream reads it and newer ones need the room
+        OnlyIfConvenient  // likewise, and a large member is not kept at all
     };
     // Passes a member's data to the sink it is given.
     using Producer = std::function<bool(const opcZipSink&)>;

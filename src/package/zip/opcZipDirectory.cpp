@@ -188,6 +188,6 @@ bool opcZipDirectory::agreesWith(const opcZipDirectory& locals) const {
                       "Archive entry count mismatch between central directory and locals; %d vs. %d", members_.size(),
                       locals.members_.size());
     }
-    return std::ranges::all_of(members_,
-                               [&](const auto& entry) { return agrees(*entry.second, locals.find(entry.first).get()); });
+    return std::ranges::all_of(
+        members_, [&](const auto& entry) { return agrees(*entry.second, locals.find(entry.first).get()); });
 }

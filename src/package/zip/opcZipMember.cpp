@@ -176,8 +176,9 @@ bool opcZipMember::isDescriptor(cmnByteView candidate, uint64_t dataSize) const 
     if (opcZipSignature(candidate.u32le(0)) != opcZipSignature::Descriptor) {
         return false;
     }
-    return version <= kZipVersion ? candidate.u32le(8) == uint32_t(dataSize) && candidate.u32le(12) == uint32_t(dataSize)
-                                  : candidate.u64le(8) == dataSize && candidate.u64le(16) == dataSize;
+    return version <= kZipVersion
+               ? candidate.u32le(8) == uint32_t(dataSize) && candidate.u32le(12) == uint32_t(dataSize)
+               : candidate.u64le(8) == dataSize && candidate.u64le(16) == dataSize;
 }
 
 bool opcZipMember::_readToDescriptor(const opcZipSink& sink) {

@@ -33,9 +33,9 @@ using opcZipSink = std::function<bool(cmnByteView)>;
 
 // A member of an archive being read. The archive and the member's open streams share it.
 struct opcZipMember : opcZipRecord_t {
-    std::optional<uint64_t> dataOffset;   // in the archive; known once the local header has been read
-    opcZipExtent_t data;                  // no source before that, nor after the member is discarded
-    std::weak_ptr<opcZipSource> inflated; // a copy in memory, for as long as the archive or a stream keeps it
+    std::optional<uint64_t> dataOffset;    // in the archive; known once the local header has been read
+    opcZipExtent_t data;                   // no source before that, nor after the member is discarded
+    std::weak_ptr<opcZipSource> inflated;  // a copy in memory, for as long as the archive or a stream keeps it
     uint64_t inflatedSize = 0;
     bool sized = true;  // the CRC and the sizes are known
     bool discarded = false;
