@@ -24,8 +24,6 @@
 /* A function that an output module exports. */
 #define VNO_API __attribute__((visibility("default")))
 
-#define VNX_CHECK_SIZE(type, size)                                             \
-  VNX_STATIC_ASSERT(sizeof(type) == (size), "size of " #type)
-#define VNX_CHECK_OFFSET(type, field, offset)                                  \
-  VNX_STATIC_ASSERT(offsetof(type, field) == (offset),                         \
-                    "offset of " #type "." #field)
+#define VNX_CHECK_SIZE(type, size) VNX_STATIC_ASSERT(sizeof(type) == (size), "size of " #type)
+#define VNX_CHECK_OFFSET(type, field, offset) \
+    VNX_STATIC_ASSERT(offsetof(type, field) == (offset), "offset of " #type "." #field)

@@ -5,12 +5,10 @@
 /* What a module entry returns. Any other value counts as UNSPECIFIED. */
 #define VNO_ERR_SUCCESS 0
 #define VNO_ERR_UNSPECIFIED (-1)
-#define VNO_ERR_BADQUERY                                                       \
-  (-2) /* the module does not know this query: the filter uses its default */
+#define VNO_ERR_BADQUERY (-2) /* the module does not know this query: the filter uses its default */
 #define VNO_ERR_OUTOFMEMORY (-3)
 #define VNO_ERR_INVALIDPARAM (-4)
-#define VNO_ERR_BUFTOOSMALL                                                    \
-  (-5) /* write the needed size; only SIDE_ORDER is asked again, once */
+#define VNO_ERR_BUFTOOSMALL (-5) /* write the needed size; only SIDE_ORDER is asked again, once */
 #define VNO_ERR_WRITEFAILURE (-6)
 #define VNO_ERR_BADFILE (-7)
 #define VNO_ERR_BADPRINTER (-8)
@@ -18,49 +16,39 @@
 #define VNO_ERR_UNSUPPORTED (-10)
 #define VNO_ERR_INCOMPATIBLE (-11)
 #define VNO_ERR_CANCEL (-12) /* cancels the job */
-#define VNO_ERR_REDRIVE                                                        \
-  (-13) /* at the end of a sheet, a document or the job: run the whole job     \
-           again */
+#define VNO_ERR_REDRIVE                                                      \
+    (-13) /* at the end of a sheet, a document or the job: run the whole job \
+             again */
 
 /* Queries: input -> output; the answer assumed when the module does not know
  * the query. */
-#define VNO_QUERY_CAPS 1u              /* -> u32 VNO_CAPS_; 0 */
-#define VNO_QUERY_BAND_SIZE_MAX 2u     /* -> u32 bytes; 0, no limit */
-#define VNO_QUERY_TRANSPARENCY_MODE 3u /* never asked */
-#define VNO_QUERY_OPTIONS 4u           /* -> u32 VNO_OPTION_; 0 */
-#define VNO_QUERY_MEDIA_FORMAT                                                 \
-  5u /* VnoMediaRequest_t -> VnoMediaFormat_t; portrait, 24-bit B,G,R */
-#define VNO_QUERY_MANUAL_DUPLEX 6u   /* -> VnoManualDuplex_t; 0, 0 */
-#define VNO_QUERY_BRUSH_SCALE_DPI 7u /* -> u32 dpi; 96 */
-#define VNO_QUERY_TRIM_ALIGNMENT                                               \
-  8u /* VnoTrimRequest_t -> VnoRect_t of steps; 1, 1, 1, 1 */
-#define VNO_QUERY_PEN_SCALE_DPI                                                \
-  9u /* VnoResolution_t -> u32 dpi; half the smaller resolution */
-#define VNO_QUERY_THINLINE_WIDTH 10u /* -> u32; 2 */
-#define VNO_QUERY_BAND_HEIGHT 11u    /* -> VnoBandHeight_t; 0, 0 */
-#define VNO_QUERY_OVERSTRIKE_PCT                                               \
-  12u /* -> u32 tenths of a percent; no overstrike */
-#define VNO_QUERY_TRIM_OVERRIDE                                                \
-  13u /* VnoTrimRequest_t -> VnoRect_t; the rectangle unchanged */
-#define VNO_QUERY_SIDE_ORDER                                                   \
-  14u /* VnoSideOrder_t -> VnoSideOrder_t; the order unchanged */
-#define VNO_QUERY_SIDE_MEDIA_OVERRIDE                                          \
-  15u /* as MEDIA_FORMAT, before each side */
-#define VNO_QUERY_PROFILE_COMPATIBLE                                           \
-  16u /* a profile's bytes -> nothing: SUCCESS says yes; no */
-#define VNO_QUERY_TRACE_LEVEL                                                  \
-  17u /* -> u32, asked with VNO_OPTION_TRACE_LEVEL; 0xAA03A8 */
+#define VNO_QUERY_CAPS 1u                 /* -> u32 VNO_CAPS_; 0 */
+#define VNO_QUERY_BAND_SIZE_MAX 2u        /* -> u32 bytes; 0, no limit */
+#define VNO_QUERY_TRANSPARENCY_MODE 3u    /* never asked */
+#define VNO_QUERY_OPTIONS 4u              /* -> u32 VNO_OPTION_; 0 */
+#define VNO_QUERY_MEDIA_FORMAT 5u         /* VnoMediaRequest_t -> VnoMediaFormat_t; portrait, 24-bit B,G,R */
+#define VNO_QUERY_MANUAL_DUPLEX 6u        /* -> VnoManualDuplex_t; 0, 0 */
+#define VNO_QUERY_BRUSH_SCALE_DPI 7u      /* -> u32 dpi; 96 */
+#define VNO_QUERY_TRIM_ALIGNMENT 8u       /* VnoTrimRequest_t -> VnoRect_t of steps; 1, 1, 1, 1 */
+#define VNO_QUERY_PEN_SCALE_DPI 9u        /* VnoResolution_t -> u32 dpi; half the smaller resolution */
+#define VNO_QUERY_THINLINE_WIDTH 10u      /* -> u32; 2 */
+#define VNO_QUERY_BAND_HEIGHT 11u         /* -> VnoBandHeight_t; 0, 0 */
+#define VNO_QUERY_OVERSTRIKE_PCT 12u      /* -> u32 tenths of a percent; no overstrike */
+#define VNO_QUERY_TRIM_OVERRIDE 13u       /* VnoTrimRequest_t -> VnoRect_t; the rectangle unchanged */
+#define VNO_QUERY_SIDE_ORDER 14u          /* VnoSideOrder_t -> VnoSideOrder_t; the order unchanged */
+#define VNO_QUERY_SIDE_MEDIA_OVERRIDE 15u /* as MEDIA_FORMAT, before each side */
+#define VNO_QUERY_PROFILE_COMPATIBLE 16u  /* a profile's bytes -> nothing: SUCCESS says yes; no */
+#define VNO_QUERY_TRACE_LEVEL 17u         /* -> u32, asked with VNO_OPTION_TRACE_LEVEL; 0xAA03A8 */
 
 #define VNO_CAPS_TRIM_BAND_TO_CONTENT 0x1u
-#define VNO_CAPS_REPEAT_SHEET 0x2u /* the module makes the copies of a sheet   \
-                                    */
-#define VNO_CAPS_REPEAT_DOC                                                    \
-  0x4u /* the module makes the collated copies of a document */
-#define VNO_CAPS_OPT_GRAY 0x8u /* sides without colour may come in format 2 */
-#define VNO_CAPS_HETERO_BANDING                                                \
-  0x10u /* the bands of one side may come in either format */
-#define VNO_CAPS_BAND_SKIP 0x20u /* bands without content may be left out */
-#define VNO_CAPS_OPT_BW 0x40u /* black-and-white sides may come in format 2 */
+#define VNO_CAPS_REPEAT_SHEET                                                   \
+    0x2u                              /* the module makes the copies of a sheet \
+                                       */
+#define VNO_CAPS_REPEAT_DOC 0x4u      /* the module makes the collated copies of a document */
+#define VNO_CAPS_OPT_GRAY 0x8u        /* sides without colour may come in format 2 */
+#define VNO_CAPS_HETERO_BANDING 0x10u /* the bands of one side may come in either format */
+#define VNO_CAPS_BAND_SKIP 0x20u      /* bands without content may be left out */
+#define VNO_CAPS_OPT_BW 0x40u         /* black-and-white sides may come in format 2 */
 #define VNO_CAPS_TRIM_SIDE_TO_CONTENT 0x80u
 #define VNO_CAPS_TRIM_SIDE_TO_PRINTABLE 0x100u
 #define VNO_CAPS_MANUAL_DUPLEX 0x200u
@@ -71,8 +59,7 @@
 #define VNO_CAPS_TRIM_ALIGN 0x4000u
 #define VNO_CAPS_BAND_HEIGHT 0x8000u
 #define VNO_CAPS_TRIM_OVERRIDE 0x10000u
-#define VNO_CAPS_ORIENTED_MEDIA                                                \
-  0x20000u /* the media size is requested in the page's own orientation */
+#define VNO_CAPS_ORIENTED_MEDIA 0x20000u /* the media size is requested in the page's own orientation */
 #define VNO_CAPS_SMART_COLLATE 0x40000u
 #define VNO_CAPS_PAGE_ACCOUNTING 0x80000u
 
@@ -120,8 +107,7 @@
 #define VNO_PLANE_STATIC_MEM 0x2u /* the memory stays the module's */
 #define VNO_PLANE_WHITENESS 0x4u  /* uniformly erased */
 #define VNO_PLANE_BLACKNESS 0x8u  /* uniformly inked */
-#define VNO_PLANE_ERASURE                                                      \
-  0x10u /* uniform, as the device plane defines its erase value */
+#define VNO_PLANE_ERASURE 0x10u   /* uniform, as the device plane defines its erase value */
 #define VNO_PLANE_SOLID_EXT 0x20u
 #define VNO_PLANE_16BIT 0x40u
 #define VNO_PLANE_REVERSE 0x80u /* channels in reversed order */
@@ -147,8 +133,7 @@
 
 /* VnoJob_t.flags */
 #define VNO_JOB_PACKAGE_FLAG 0x1u /* bit 0 of the package's flag word */
-#define VNO_JOB_REDRIVE                                                        \
-  0x2u /* this run repeats the job after VNO_ERR_REDRIVE */
+#define VNO_JOB_REDRIVE 0x2u      /* this run repeats the job after VNO_ERR_REDRIVE */
 
 /* VnoColor_t.flags */
 #define VNO_COLOR_16BIT 0x1u

@@ -68,31 +68,31 @@ typedef struct VnxCmmContext_t VnxCmmContext_t;
 
 /* The colour module's own; not for callers. */
 typedef struct VnxCmmHandle_t {
-  void *opaque[4];
+    void* opaque[4];
 } VnxCmmHandle_t;
 
 typedef struct VnxCmmProfile_t {
-  VnxCmmContext_t *context;
-  VnxCmmHandle_t handle;
+    VnxCmmContext_t* context;
+    VnxCmmHandle_t handle;
 } VnxCmmProfile_t;
 VNX_CHECK_SIZE(VnxCmmProfile_t, 40);
 
 /* The spaces are ICC signatures in host byte order; an unknown one has 0
  * channels. */
 typedef struct VnxCmmWorld_t {
-  uint32_t inputSpace;
-  uint32_t inputChannels;
-  uint32_t outputSpace;
-  uint32_t outputChannels;
-  VnxCmmContext_t *context;
-  VnxCmmHandle_t handle;
+    uint32_t inputSpace;
+    uint32_t inputChannels;
+    uint32_t outputSpace;
+    uint32_t outputChannels;
+    VnxCmmContext_t* context;
+    VnxCmmHandle_t handle;
 } VnxCmmWorld_t;
 VNX_CHECK_SIZE(VnxCmmWorld_t, 56);
 VNX_CHECK_OFFSET(VnxCmmWorld_t, context, 16);
 
 typedef struct VnxCmmProfileInfo_t {
-  uint32_t colorSpace; /* VNX_CMMCOLORSPACE_ */
-  uint32_t channelCount;
+    uint32_t colorSpace; /* VNX_CMMCOLORSPACE_ */
+    uint32_t channelCount;
 } VnxCmmProfileInfo_t;
 VNX_CHECK_SIZE(VnxCmmProfileInfo_t, 8);
 
@@ -105,48 +105,32 @@ typedef VnoBand_t VnxCmmImage_t;
 VNX_BEGIN_DECLS
 
 /* Null on failure. */
-VNX_API VnxCmmContext_t *VnxCmmInit(void);
-VNX_API void VnxCmmDeinit(VnxCmmContext_t *context);
+VNX_API VnxCmmContext_t* VnxCmmInit(void);
+VNX_API void VnxCmmDeinit(VnxCmmContext_t* context);
 
 /* Loads an ICC or WCS profile; leaves *profile alone on failure. */
-VNX_API int32_t VnxCmmProfileLoad(VnxCmmContext_t *context,
-                                  const VnxDataSource_t *source,
-                                  VnxCmmProfile_t **profile);
+VNX_API int32_t VnxCmmProfileLoad(VnxCmmContext_t* context, const VnxDataSource_t* source, VnxCmmProfile_t** profile);
 /* Reads only the profile's header. */
-VNX_API int32_t VnxCmmProfileQuery(VnxCmmContext_t *context,
-                                   const VnxDataSource_t *source,
-                                   VnxCmmProfileInfo_t *info);
-VNX_API void VnxCmmProfileDestroy(VnxCmmProfile_t *profile);
+VNX_API int32_t VnxCmmProfileQuery(VnxCmmContext_t* context, const VnxDataSource_t* source, VnxCmmProfileInfo_t* info);
+VNX_API void VnxCmmProfileDestroy(VnxCmmProfile_t* profile);
 
 /* A world from sRGB to a profile, one between two profiles, and one from a
  * device link. *world is null on failure. */
-VNX_API int32_t VnxCmmWorldCreate(VnxCmmContext_t *context,
-                                  const VnxDataSource_t *destination,
-                                  int32_t intent, uint32_t flags,
-                                  void *reserved, VnxCmmWorld_t **world);
-VNX_API int32_t VnxCmmWorldCreateEx(VnxCmmContext_t *context,
-                                    const VnxDataSource_t *source,
-                                    const VnxDataSource_t *destination,
-                                    int32_t intent, uint32_t flags,
-                                    VnxCmmWorld_t **world);
-VNX_API int32_t VnxCmmWorldLoad(VnxCmmContext_t *context,
-                                const VnxDataSource_t *source, void *reserved,
-                                VnxCmmWorld_t **world);
-VNX_API void VnxCmmWorldDestroy(VnxCmmWorld_t *world);
+VNX_API int32_t VnxCmmWorldCreate(VnxCmmContext_t* context, const VnxDataSource_t* destination, int32_t intent,
+                                  uint32_t flags, void* reserved, VnxCmmWorld_t** world);
+VNX_API int32_t VnxCmmWorldCreateEx(VnxCmmContext_t* context, const VnxDataSource_t* source,
+                                    const VnxDataSource_t* destination, int32_t intent, uint32_t flags,
+                                    VnxCmmWorld_t** world);
+VNX_API int32_t VnxCmmWorldLoad(VnxCmmContext_t* context, const VnxDataSource_t* source, void* reserved,
+                                VnxCmmWorld_t** world);
+VNX_API void VnxCmmWorldDestroy(VnxCmmWorld_t* world);
 
 /* From three bytes in B,G,R order to one byte per output channel. */
-VNX_API int32_t VnxCmmWorldApplyColor(VnxCmmWorld_t *world, const uint8_t *bgr,
-                                      uint8_t *output);
+VNX_API int32_t VnxCmmWorldApplyColor(VnxCmmWorld_t* world, const uint8_t* bgr, uint8_t* output);
 /* The caller sets the channel count and the flags of the output. */
-VNX_API int32_t VnxCmmWorldApplyColorEx(VnxCmmWorld_t *world,
-                                        const VnxCmmColor_t *input,
-                                        VnxCmmColor_t *output);
+VNX_API int32_t VnxCmmWorldApplyColorEx(VnxCmmWorld_t* world, const VnxCmmColor_t* input, VnxCmmColor_t* output);
 /* As the Ex form, but an RGB image is in B,G,R order whatever its flags say. */
-VNX_API int32_t VnxCmmWorldApplyImage(VnxCmmWorld_t *world,
-                                      const VnxCmmImage_t *source,
-                                      VnxCmmImage_t *destination);
-VNX_API int32_t VnxCmmWorldApplyImageEx(VnxCmmWorld_t *world,
-                                        const VnxCmmImage_t *source,
-                                        VnxCmmImage_t *destination);
+VNX_API int32_t VnxCmmWorldApplyImage(VnxCmmWorld_t* world, const VnxCmmImage_t* source, VnxCmmImage_t* destination);
+VNX_API int32_t VnxCmmWorldApplyImageEx(VnxCmmWorld_t* world, const VnxCmmImage_t* source, VnxCmmImage_t* destination);
 
 VNX_END_DECLS

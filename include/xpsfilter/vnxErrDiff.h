@@ -16,26 +16,25 @@
 #define VNX_ERRDIFF_EXT_CREATE_NAME "VnxErrDiffExtCreate"
 
 typedef struct VnxErrDiffConfig_t {
-  uint32_t maxWidth; /* of a row, in pixels */
-  VnxHalftoneConfig_t halftone;
+    uint32_t maxWidth; /* of a row, in pixels */
+    VnxHalftoneConfig_t halftone;
 } VnxErrDiffConfig_t;
 VNX_CHECK_SIZE(VnxErrDiffConfig_t, 180);
 
 typedef struct VnxErrDiff_t VnxErrDiff_t;
-typedef VnxErrDiff_t *(*VnxErrDiffExtCreate_t)(void);
+typedef VnxErrDiff_t* (*VnxErrDiffExtCreate_t)(void);
 
 /* How every engine object begins; its own state follows. Any entry may be null.
  */
 #pragma pack(push, 4)
 struct VnxErrDiff_t {
-  uint32_t own;
-  VnxHalftoneConfig_t config; /* written by VnxErrDiffConfigure */
-  int32_t (*configure)(VnxErrDiff_t *engine, const VnxErrDiffConfig_t *config);
-  VnxErrDiffExtCreate_t create;
-  void (*destroy)(VnxErrDiff_t *engine);
-  int32_t (*image)(VnxErrDiff_t *engine, const VnoBand_t *source,
-                   VnoBand_t *destination);
-  int32_t (*loadConfig)(void *first, void *second);
+    uint32_t own;
+    VnxHalftoneConfig_t config; /* written by VnxErrDiffConfigure */
+    int32_t (*configure)(VnxErrDiff_t* engine, const VnxErrDiffConfig_t* config);
+    VnxErrDiffExtCreate_t create;
+    void (*destroy)(VnxErrDiff_t* engine);
+    int32_t (*image)(VnxErrDiff_t* engine, const VnoBand_t* source, VnoBand_t* destination);
+    int32_t (*loadConfig)(void* first, void* second);
 };
 #pragma pack(pop)
 VNX_CHECK_SIZE(VnxErrDiff_t, 220);
@@ -45,21 +44,17 @@ VNX_BEGIN_DECLS
 
 /* `library` is the handle of an external engine's library; the configuration
  * may be null. Null on any failure. */
-VNX_API VnxErrDiff_t *VnxErrDiffCreate(uint32_t kind, void *library,
-                                       const VnxErrDiffConfig_t *config);
-VNX_API void VnxErrDiffDestroy(VnxErrDiff_t *engine);
+VNX_API VnxErrDiff_t* VnxErrDiffCreate(uint32_t kind, void* library, const VnxErrDiffConfig_t* config);
+VNX_API void VnxErrDiffDestroy(VnxErrDiff_t* engine);
 
 /* Starts afresh. The built-in engine takes 1, 3, 4 or 6 channels of 1 bit. */
-VNX_API int32_t VnxErrDiffConfigure(VnxErrDiff_t *engine,
-                                    const VnxErrDiffConfig_t *config);
+VNX_API int32_t VnxErrDiffConfigure(VnxErrDiff_t* engine, const VnxErrDiffConfig_t* config);
 
 /* One plane per channel on both sides; the destination's memory is the
  * caller's. */
-VNX_API int32_t VnxErrDiffImage(VnxErrDiff_t *engine, const VnoBand_t *source,
-                                VnoBand_t *destination);
+VNX_API int32_t VnxErrDiffImage(VnxErrDiff_t* engine, const VnoBand_t* source, VnoBand_t* destination);
 
 /* Hands two arguments to an external engine's loadConfig. */
-VNX_API int32_t VnxErrDiffLoadConfig(VnxErrDiff_t *engine, void *first,
-                                     void *second);
+VNX_API int32_t VnxErrDiffLoadConfig(VnxErrDiff_t* engine, void* first, void* second);
 
 VNX_END_DECLS

@@ -26,34 +26,28 @@ typedef VnoRasterFormat_t VnxHalftoneConfig_t;
 
 /* Which screen of the set a channel uses. */
 typedef struct VnxHalftoneChannel_t {
-  uint32_t id; /* VNX_HTID_ */
-  uint32_t bitsPerSample;
+    uint32_t id; /* VNX_HTID_ */
+    uint32_t bitsPerSample;
 } VnxHalftoneChannel_t;
 VNX_CHECK_SIZE(VnxHalftoneChannel_t, 8);
 
 VNX_BEGIN_DECLS
 
 /* Null when memory is short. */
-VNX_API VnxHalftone_t *VnxHalftoneCreate(void);
-VNX_API void VnxHalftoneDestroy(VnxHalftone_t *halftone);
+VNX_API VnxHalftone_t* VnxHalftoneCreate(void);
+VNX_API void VnxHalftoneDestroy(VnxHalftone_t* halftone);
 
 /* Takes screens from a "tHsG" screen set. The order of the channels is that of
  * the source samples and result planes. */
-VNX_API int32_t VnxHalftoneLoad(VnxHalftone_t *halftone,
-                                const VnxDataSource_t *screenSet,
-                                const VnxHalftoneConfig_t *config,
-                                uint32_t channelCount,
-                                const VnxHalftoneChannel_t *channels);
+VNX_API int32_t VnxHalftoneLoad(VnxHalftone_t* halftone, const VnxDataSource_t* screenSet,
+                                const VnxHalftoneConfig_t* config, uint32_t channelCount,
+                                const VnxHalftoneChannel_t* channels);
 
 /* Sources hold one byte per channel, interleaved. Result planes come from
  * VnxTextureAlloc on the helper context. */
-VNX_API int32_t VnxHalftoneTextureImage(VnxHalftone_t *halftone,
-                                        void *helperContext,
-                                        const VnoBand_t *image,
-                                        VnoTexture_t *texture);
-VNX_API int32_t VnxHalftoneTextureColor(VnxHalftone_t *halftone,
-                                        void *helperContext,
-                                        const uint8_t *color,
-                                        VnoTexture_t *texture);
+VNX_API int32_t VnxHalftoneTextureImage(VnxHalftone_t* halftone, void* helperContext, const VnoBand_t* image,
+                                        VnoTexture_t* texture);
+VNX_API int32_t VnxHalftoneTextureColor(VnxHalftone_t* halftone, void* helperContext, const uint8_t* color,
+                                        VnoTexture_t* texture);
 
 VNX_END_DECLS

@@ -25,20 +25,19 @@
 #define VNX_ERR_BADFORMAT (-256)
 
 /* VnxDataSource_t.kind, and what `data` is for it. */
-#define VNX_SOURCE_MEMORY 0u /* the bytes */
-#define VNX_SOURCE_RESOURCE                                                    \
-  1u /* the module that holds the resource; 8-bit type and name */
+#define VNX_SOURCE_MEMORY 0u     /* the bytes */
+#define VNX_SOURCE_RESOURCE 1u   /* the module that holds the resource; 8-bit type and name */
 #define VNX_SOURCE_FILE 2u       /* an 8-bit path */
 #define VNX_SOURCE_PROFILE 3u    /* a VnxCmmProfile_t */
 #define VNX_SOURCE_RESOURCE_A 4u /* as VNX_SOURCE_RESOURCE */
 #define VNX_SOURCE_RESOURCE_W 5u /* the module; UTF-16 type and name */
 
 typedef struct VnxDataSource_t {
-  uint32_t kind;
-  const void *data;
-  uint32_t size; /* of memory */
-  const void *resourceType;
-  const void *resourceName; /* a string, or a number up to 0xFFFF */
+    uint32_t kind;
+    const void* data;
+    uint32_t size; /* of memory */
+    const void* resourceType;
+    const void* resourceName; /* a string, or a number up to 0xFFFF */
 } VnxDataSource_t;
 VNX_CHECK_SIZE(VnxDataSource_t, 40);
 VNX_CHECK_OFFSET(VnxDataSource_t, size, 16);

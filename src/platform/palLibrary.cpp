@@ -26,7 +26,7 @@ void palLibrary::free() {
     }
 }
 
-void* palLibrary::address(const char* name) const { return handle_ ? ::dlsym(handle_, name) : nullptr; }
+void* palProcAddressGet(void* library, const char* name) { return library ? ::dlsym(library, name) : nullptr; }
 
 std::string palThisModuleFolder() {
     Dl_info info{};

@@ -5,6 +5,9 @@
 
 #include "platform/palError.h"
 
+// An entry of a library that somebody else has loaded, by the system's handle. Null when there is none.
+void* palProcAddressGet(void* library, const char* name);
+
 // A library loaded at run time, unloaded on destruction.
 class palLibrary {
 public:
@@ -21,12 +24,10 @@ public:
     // Null when the library has no such entry.
     template <class Function>
     Function* entry(const char* name) const {
-        return reinterpret_cast<Function*>(address(name));
+        return reinterpret_cast<Function*>(palProcAddressGet(handle_, name));
     }
 
 private:
-    void* address(const char* name) const;
-
     void* handle_ = nullptr;
     std::string errorText_;
 };
