@@ -24,7 +24,8 @@ std::optional<htScreenData_t> htScreenData_t::Find(cmnByteView set, uint32_t cha
         if (entries.u16le(entry) == channel && entries.u16le(entry + 2) == bits) {
             const cmnByteView screen = set.from(entries.u32le(entry + 4));
             const uint32_t width = screen.u16le(0), height = screen.u16le(2), perPixel = screen.u16le(4);
-            return htScreenData_t{width, height, perPixel, screen.sub(kHeaderSize, uint64_t(width) * height * perPixel)};
+            return htScreenData_t{width, height, perPixel,
+                                  screen.sub(kHeaderSize, uint64_t(width) * height * perPixel)};
         }
     }
     return bits >= 2 && bits <= 4 ? Find(set, channel, 1) : std::nullopt;
@@ -59,7 +60,8 @@ uint32_t htScreen_t::wrapWidth() const {
 
 void htScreen_t::screenRow(const uint8_t* samples, size_t count, int64_t x, int64_t y, uint8_t* levels) const {
     const size_t length = run_ + width_;
-    const uint8_t* const row = thresholds_.data() + size_t(cmnFloorMod<int64_t>(y, height_)) * thresholdsPerPixel_ * length +
+    const uint8_t* const row = thresholds_.data() +
+                               size_t(cmnFloorMod<int64_t>(y, height_)) * thresholdsPerPixel_ * length +
                                cmnFloorMod<int64_t>(x, width_);
     for (size_t start = 0; start < count; start += run_) {
         const size_t size = std::min(run_, count - start);

@@ -27,7 +27,8 @@ constexpr auto kSequence = [] {
 // The modulation, 0 to 128, at each place of the sequence.
 constexpr auto kModulation = [] {
     std::array<uint8_t, kPeriod> values{};
-    std::ranges::transform(kSequence, values.begin(), [](uint32_t value) { return uint8_t(128 * value / (kPeriod - 1)); });
+    std::ranges::transform(kSequence, values.begin(),
+                           [](uint32_t value) { return uint8_t(128 * value / (kPeriod - 1)); });
     return values;
 }();
 
@@ -124,8 +125,8 @@ private:
             return in.data && out.data && out.bitsPerSample == 1 && in.width <= dots_.size() &&
                    in.width <= uint64_t(out.stride) * 8;
         };
-        return !channels_.empty() && source.planeCount == channels_.size() && destination.planeCount == channels_.size() &&
-               destination.format == config.value &&
+        return !channels_.empty() && source.planeCount == channels_.size() &&
+               destination.planeCount == channels_.size() && destination.format == config.value &&
                std::equal(source.planes, source.planes + channels_.size(), destination.planes, planesFit);
     }
 

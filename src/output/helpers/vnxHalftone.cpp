@@ -73,7 +73,8 @@ void VnxHalftone_t::planeFill(void* context, size_t channel, VnoPlane_t& plane, 
                               SamplesOf samplesOf) const {
     const uint64_t stride = (uint64_t(plane.width) * plane.bitsPerSample + 31) / 32 * 4;
     const uint64_t size = stride * plane.height;
-    plane.data = size > UINT32_MAX ? nullptr : static_cast<uint8_t*>(VnxTextureAlloc(context, std::max(uint32_t(size), 1u)));
+    plane.data =
+        size > UINT32_MAX ? nullptr : static_cast<uint8_t*>(VnxTextureAlloc(context, std::max(uint32_t(size), 1u)));
     if (!plane.data) {
         throw std::bad_alloc();
     }
@@ -192,8 +193,9 @@ int32_t VnxHalftoneLoad(VnxHalftone_t* halftone, const VnxDataSource_t* screenSe
                         uint32_t channelCount, const VnxHalftoneChannel_t* channels) {
     if (!halftone || !screenSet || !config || !channels || channelCount != config->planeCount ||
         channelCount > VNX_HTID_COUNT ||
-        !std::equal(channels, channels + channelCount, config->planes,
-                    [](const auto& channel, const auto& plane) { return channel.bitsPerSample == plane.bitsPerSample; })) {
+        !std::equal(channels, channels + channelCount, config->planes, [](const auto& channel, const auto& plane) {
+            return channel.bitsPerSample == plane.bitsPerSample;
+        })) {
         return VNX_ERR_INVALIDPARAM;
     }
     halftone->unload();
@@ -211,8 +213,9 @@ int32_t VnxHalftoneLoad(VnxHalftone_t* halftone, const VnxDataSource_t* screenSe
 
 int32_t VnxHalftoneTextureImage(VnxHalftone_t* halftone, void* helperContext, const VnoBand_t* image,
                                 VnoTexture_t* texture) {
-    return halftone && image && image->planes[0].data && texture ? halftone->textureImage(helperContext, *image, *texture)
-                                                                 : VNX_ERR_INVALIDPARAM;
+    return halftone && image && image->planes[0].data && texture
+               ? halftone->textureImage(helperContext, *image, *texture)
+               : VNX_ERR_INVALIDPARAM;
 }
 
 int32_t VnxHalftoneTextureColor(VnxHalftone_t* halftone, void* helperContext, const uint8_t* color,

@@ -95,6 +95,13 @@ void opcPart::relatedReserve(size_t count) {
     }
 }
 
+void opcPart::relatedDrop(size_t index) {
+    if (opcPart* part = std::exchange(related_[index], nullptr)) {
+        appended_.erase(part);
+        part->releaseQuietly();
+    }
+}
+
 void opcPart::relatedSet(size_t index, opcPart* part) {
     relatedReserve(index + 1);
     if (part) {

@@ -100,6 +100,8 @@ protected:
     void typeSet(opcPartType_t type) { type_ = type; }
     // Keeps the first `count` places of the related list, empty or not, for relatedFirstSet and relatedSecondSet.
     void relatedReserve(size_t count);
+    // Releases one related part; its place stays, empty.
+    void relatedDrop(size_t index);
     // Copies the data stored under `storedName` to the part's present name in `target`, once.
     bool writeFrom(cmnStringView storedName, opcPackage& target);
 

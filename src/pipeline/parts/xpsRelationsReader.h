@@ -2,6 +2,7 @@
 
 #include "package/opc/opcMarkup.h"
 #include "package/opc/opcRelationships.h"
+#include "package/zip/opcAccess.h"
 #include "pipeline/parts/xpsPartTicketed.h"
 #include "xml/xmlReader.h"
 

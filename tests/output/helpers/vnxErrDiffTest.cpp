@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 #include <xpsfilter/vnxErrDiff.h>
 
+#include <algorithm>
 #include <bit>
 #include <memory>
 #include <numeric>
-#include <algorithm>
 #include <random>
 
 namespace {
@@ -22,12 +22,18 @@ VnxErrDiffConfig_t configFor(uint32_t channels, uint8_t bits = 1) {
     return config;
 }
 
-Engine create(const VnxErrDiffConfig_t& config) { return {VnxErrDiffCreate(VNX_ERRDIFF_BUILTIN, nullptr, &config), VnxErrDiffDestroy}; }
+Engine create(const VnxErrDiffConfig_t& config) {
+    return {VnxErrDiffCreate(VNX_ERRDIFF_BUILTIN, nullptr, &config), VnxErrDiffDestroy};
+}
 
 int32_t diffuse(const Engine& engine, Bytes& samples, Bytes& dots, uint32_t y, uint32_t rows, uint32_t width = kWidth) {
-    const VnoBand_t source{.y = int32_t(y), .planeCount = 1,
-                           .planes = {{.bitsPerSample = 8, .width = width, .height = rows, .stride = kWidth, .data = &samples[y * kWidth]}}};
-    VnoBand_t destination{.format = 9, .planeCount = 1, .planes = {{.bitsPerSample = 1, .stride = kStride, .data = &dots[y * kStride]}}};
+    const VnoBand_t source{
+        .y = int32_t(y),
+        .planeCount = 1,
+        .planes = {
+            {.bitsPerSample = 8, .width = width, .height = rows, .stride = kWidth, .data = &samples[y * kWidth]}}};
+    VnoBand_t destination{
+        .format = 9, .planeCount = 1, .planes = {{.bitsPerSample = 1, .stride = kStride, .data = &dots[y * kStride]}}};
     return VnxErrDiffImage(engine.get(), &source, &destination);
 }
 
@@ -35,7 +41,8 @@ TEST(VnxErrDiff, DensityFollowsTheInput) {
     for (const int value : {0, 5, 64, 128, 200, 250, 255}) {
         Bytes samples(kWidth * kHeight, uint8_t(value)), dots(kStride * kHeight, 0xFF);
         ASSERT_EQ(diffuse(create(configFor(1)), samples, dots, 0, kHeight), VNX_ERR_SUCCESS);
-        const int count = std::accumulate(dots.begin(), dots.end(), 0, [](int n, uint8_t b) { return n + std::popcount(b); });
+        const int count =
+            std::accumulate(dots.begin(), dots.end(), 0, [](int n, uint8_t b) { return n + std::popcount(b); });
         EXPECT_NEAR(count * 255.0 / (kWidth * kHeight), 255 - value, value % 255 ? 1 : 0) << value;
     }
 }

@@ -2,8 +2,8 @@
 #include <xpsfilter/vnoConstants.h>
 #include <xpsfilter/vnx.h>
 
-#include <list>
 #include <algorithm>
+#include <list>
 #include <random>
 
 #include "common/cmnMath.h"
@@ -64,12 +64,14 @@ unsigned levelAt(const VnoPlane_t& plane, size_t x, size_t y) {
 }
 
 unsigned expectedLevel(const testScreen_t& screen, unsigned levels, int value, int x, int y) {
-    const uint8_t* first = &screen.thresholds[(cmnFloorMod<int>(y, screen.height) * screen.width + cmnFloorMod<int>(x, screen.width)) *
-                                              screen.thresholdsPerPixel];
+    const uint8_t* first =
+        &screen.thresholds[(cmnFloorMod<int>(y, screen.height) * screen.width + cmnFloorMod<int>(x, screen.width)) *
+                           screen.thresholdsPerPixel];
     const uint8_t* last = first + screen.thresholdsPerPixel;
     const double step = 255.0 / (levels - 1);
-    return levels == screen.thresholdsPerPixel + 1u ? unsigned(last - std::find_if(first, last, [&](int t) { return t <= value; }))
-                                                    : unsigned((value + (255 - *first) * step / 256) / step);
+    return levels == screen.thresholdsPerPixel + 1u
+               ? unsigned(last - std::find_if(first, last, [&](int t) { return t <= value; }))
+               : unsigned((value + (255 - *first) * step / 256) / step);
 }
 
 TEST_F(VnxHalftone, ImagesAndColoursFollowTheSampleRule) {
@@ -96,17 +98,22 @@ TEST_F(VnxHalftone, ImagesAndColoursFollowTheSampleRule) {
 
         const uint32_t width = 1 + random() % 400, height = 6;
         Bytes samples = noise(width * height * count);
-        const VnoBand_t image{.x = int(random() % 200) - 100, .y = int(random() % 20) - 10, .planeCount = 1,
-                              .planes = {{.width = width, .height = height, .stride = width * count, .data = samples.data()}}};
+        const VnoBand_t image{
+            .x = int(random() % 200) - 100,
+            .y = int(random() % 20) - 10,
+            .planeCount = 1,
+            .planes = {{.width = width, .height = height, .stride = width * count, .data = samples.data()}}};
         ASSERT_EQ(VnxHalftoneTextureImage(halftone, &memory, &image, &texture), VNX_ERR_SUCCESS);
         const Bytes color(count, uint8_t(1 + random() % 255));
         VnoTexture_t solid;
         ASSERT_EQ(VnxHalftoneTextureColor(halftone, &memory, color.data(), &solid), VNX_ERR_SUCCESS);
         for (size_t i = 0; i < samples.size(); ++i) {
             const int c = int(i % count), x = int(i / count % width), y = int(i / count / width);
-            ASSERT_EQ(levelAt(texture.planes[c], x, y), expectedLevel(screens[c], levels[c], samples[i], image.x + x, image.y + y));
+            ASSERT_EQ(levelAt(texture.planes[c], x, y),
+                      expectedLevel(screens[c], levels[c], samples[i], image.x + x, image.y + y));
             const VnoPlane_t& tile = solid.planes[c];
-            ASSERT_EQ(levelAt(tile, x % tile.width, y % tile.height), expectedLevel(screens[c], levels[c], color[c], x, y));
+            ASSERT_EQ(levelAt(tile, x % tile.width, y % tile.height),
+                      expectedLevel(screens[c], levels[c], color[c], x, y));
         }
     }
 }

@@ -56,7 +56,8 @@ TEST(VnxJBIG, AnIndependentDecoderGetsTheImageBack) {
             ASSERT_EQ(encoder.begin({width, image.height}, width == 64 ? 100 : 37), VNX_ERR_SUCCESS);
             for (uint32_t y = 0, count = 0; y < image.height; y += count) {
                 count = std::min<uint32_t>(1 + random() % 50, image.height - y);
-                ASSERT_EQ(VnxJBIGImageBandAdd(encoder.handle.get(), &dirty[y * image.stride()], count, image.stride()), 0);
+                ASSERT_EQ(VnxJBIGImageBandAdd(encoder.handle.get(), &dirty[y * image.stride()], count, image.stride()),
+                          0);
                 if (random() % 3 == 0) {
                     VnxJBIGImageFlush(encoder.handle.get());
                 }
@@ -74,7 +75,8 @@ TEST(VnxJBIG, HeaderAndWhiteLines) {
     VnxJBIGImageEnd(encoder.handle.get());
     EXPECT_EQ(testJbigDecode(encoder.stream).bits, std::vector<uint8_t>(13 * 50));
     encoder.stream.resize(20);
-    EXPECT_EQ(encoder.stream, (std::vector<uint8_t>{0, 0, 1, 0, 0, 0, 0, 100, 0, 0, 0, 50, 0, 0, 0, 16, 0, 0, 3, 0x48}));
+    EXPECT_EQ(encoder.stream,
+              (std::vector<uint8_t>{0, 0, 1, 0, 0, 0, 0, 100, 0, 0, 0, 50, 0, 0, 0, 16, 0, 0, 3, 0x48}));
 }
 
 TEST(VnxJBIG, RefusesWhatItCannotCode) {
