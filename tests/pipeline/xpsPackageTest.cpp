@@ -1,0 +1,256 @@
+#include <gmock/gmock.h>
+
+#include "common/stream/cmnStreamMem.h"
+#include "pipeline/parts/xpsDocument.h"
+#include "printticket/ptTicket.h"
+#include "support/basic/testFolders.h"
+#include "support/job/testJobRun.h"
+#include "support/job/testTicket.h"
+#include "support/package/testTrickleStream.h"
+#include "xaml/xamlFixedPage.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+const std::string kXps = "xmlns='http://schemas.microsoft.com/xps/2005/06'";
+
+// Pages are told apart by their width.
+std::string numbered(int number, std::string_view content = {}) { return testPage(number, 100, content); }
+
+testPackage jobOf(const std::vector<int>& pagesPerDocument, const std::string& ticket = {}) {
+    testPackage job;
+    if (!ticket.empty()) {
+        job.jobTicket(testTicket(ticket));
+    }
+    int number = 0;
+    for (const int pages : pagesPerDocument) {
+        job.document();
+        for (int i = 0; i < pages; ++i) {
+            job.page(numbered(++number));
+        }
+    }
+    return job;
+}
+
+void copyFeaturesOn(cfgSettings_t& s) {
+    s.featureJobCollate = s.featureJobCopyCount = s.featureDocCollate = s.featureDocCopyCount = s.featurePageCopyCount =
+        true;
+}
+
+TEST(xpsPackage, SharesCopiesOutBetweenItselfAndTheDevice) {
+    const std::string jobTwice = testParameter("psk:JobCopiesAllDocuments", 2);
+    const std::string documentTwice = testParameter("psk:DocumentCopiesAllPages", 2);
+    const std::string jobCollated = testFeature("psk:JobCollateAllDocuments", "psk:Collated");
+    const std::string documentCollated = testFeature("psk:DocumentCollate", "psk:Collated");
+    const auto allButPages = [](cfgSettings_t& s) {
+        copyFeaturesOn(s);
+        s.featurePageCopyCount = false;
+    };
+    const auto none = [](cfgSettings_t&) {};
+    const struct {
+        std::string ticket;
+        std::vector<int> documents;
+        void (*configure)(cfgSettings_t&);
+        bool smartCollate;
+        const char* expected;
+    } cases[] = {
+        {"", {2, 1}, none, false, "{ ( 1 2 ) ( 3 ) }"},
+        {jobTwice + jobCollated, {2, 1}, copyFeaturesOn, false, "{ ( 1 2 ) ( 3 ) ( 1 2 ) ( 3 ) }"},
+        {jobTwice + jobCollated, {2}, none, false, "{x2 ( 1 2 ) }"},
+        {jobTwice, {2}, none, false, "{ (x2 1 2 ) }"},
+        {jobTwice, {2}, copyFeaturesOn, false, "{ ( 1 1 2 2 ) }"},
+        {jobTwice + documentTwice, {2}, allButPages, false, "{ ( 1x4 2x4 ) }"},
+        {documentTwice + documentCollated, {2, 1}, copyFeaturesOn, false, "{ ( 1 2 ) ( 1 2 ) ( 3 ) ( 3 ) }"},
+        {documentTwice + documentCollated, {2, 1}, allButPages, true, "{ ( 1 2 ) ( 1 2 ) ( 3x2 ) }"},
+        {jobTwice + jobCollated + documentCollated, {1}, copyFeaturesOn, true, "{ ( 1 1 ) }"},
+        {testParameter("psk:PageCopies", 2) + testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge"),
+         {4},
+         copyFeaturesOn,
+         false,
+         "{ ( 1 2 1 2 3 4 3 4 ) }"},
+        {testParameter("psk:DocumentCopiesAllPages", -3), {1}, copyFeaturesOn, false, "{ ( 1 ) }"},
+    };
+    for (const auto& c : cases) {
+        testJobRun run(jobOf(c.documents, c.ticket));
+        c.configure(run.config.settings());
+        testConsumer consumer;
+        consumer.smartCollate = c.smartCollate;
+        EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+        EXPECT_EQ(consumer.calls, c.expected + std::string(" reset")) << c.ticket;
+    }
+}
+
+TEST(xpsPackage, AnOverflowingCopyCountFailsTheJob) {
+    testJobRun run(jobOf(
+        {1}, testParameter("psk:JobCopiesAllDocuments", 65536) + testParameter("psk:DocumentCopiesAllPages", 65536)));
+    testConsumer consumer;
+    EXPECT_FALSE(run.package.process(consumer));
+    EXPECT_EQ(consumer.calls, "{ close");
+    EXPECT_THAT(run.log.text(), HasSubstr("Too many copies"));
+}
+
+TEST(xpsPackage, RunsAgainAsOftenAsTheConsumerAsks) {
+    testJobRun run(jobOf({1, 1}));
+    testConsumer consumer;
+    consumer.redrives = 2;
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    EXPECT_EQ(consumer.calls, "{ ( 1 ) ( 2 ) } { ( 1 ) ( 2 ) } { ( 1 ) ( 2 ) } reset");
+}
+
+TEST(xpsPackage, TheOverrideTicketWinsAndTheJobsOwnCanBeIgnored) {
+    const testFolder folder;
+    const cmnString path = palToUtf16(folder.write("ticket.xml", testTicket(testParameter("psk:PageCopies", 2))));
+    testPackage job;
+    job.jobTicket(testTicket(testParameter("psk:DocumentCopiesAllPages", 2)));
+    job.page(numbered(1), {}, testTicket(testParameter("psk:PageCopies", 5)));
+    for (const bool ignore : {false, true}) {
+        cfgEnvironment_t environment{.caller = {.overrideTicket = path.c_str()}};
+        environment.caller.flags.set(cfgCallerFlag::IgnorePartTickets, ignore);
+        testJobRun run(job, environment);
+        copyFeaturesOn(run.config.settings());
+        testConsumer consumer;
+        EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+        EXPECT_EQ(consumer.calls, ignore ? "{ ( 1 1 ) } reset" : "{ ( 1 1 1 1 ) } reset");
+    }
+}
+
+TEST(xpsPackage, ACancelEndsTheJobWithoutAnEvent) {
+    testJobRun run(jobOf({3}));
+    testConsumer consumer;
+    consumer.describe = [&](xpsPage&) {
+        run.progress.cancel();
+        return "page";
+    };
+    EXPECT_FALSE(run.package.process(consumer));
+    EXPECT_EQ(consumer.calls, "{ ( page close");
+    EXPECT_EQ(run.log.text(), "");
+}
+
+TEST(xpsPackage, TheFirstPageOfAnInterleavedSpoolPrintsBeforeTheRestIsRead) {
+    testPackage job({.deflate = false});
+    job.interleaved().jobTicket(testTicket(""));
+    for (int number = 1; number <= 3; ++number) {
+        job.page(numbered(number, std::string(50000, ' ')), {}, testTicket(""));
+    }
+    const auto spool = std::make_shared<testTrickleStream>(job.bytes(), testTrickleStream::Options{.chunk = 100});
+    testJobRun run(spool);
+    testConsumer consumer;
+    consumer.describe = [&](xpsPage&) { return cmnFormat("%u", spool->furthest() / 50000); };
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    EXPECT_EQ(consumer.calls, "{ ( 1 2 3 ) } reset");
+}
+
+// A package whose structure is spelt out.
+struct Structure {
+    std::string sequence = "<DocumentReference Source='d.fdoc'/>";
+    std::string document = "<PageContent Source='p.fpage'/>";
+    std::vector<testRelationship> sequenceRelations, pageRelations;
+    const char* expected;
+};
+
+TEST(xpsPackage, BrokenStructureIsNamed) {
+    const Structure cases[] = {
+        {.sequence = "", .expected = "/s.fdseq: Document sequence must contain nonzero number of fixed documents"},
+        {.sequence = "<DocumentReference Source='p.fpage'/>",
+         .expected = "DocumentReference part is not a fixed document type"},
+        {.sequence = "<DocumentReference Source='x.fdoc'/>",
+         .expected = "Failed to locate FixedDocument part; uri: /x.fdoc"},
+        {.document = "", .expected = "/d.fdoc: Fixed document must contain nonzero number of fixed pages"},
+        {.document = "<PageContent/>",
+         .expected = "/d.fdoc[1]: Could not find Source attribute in PageContent element"},
+        {.document = "<PageContent Source='p.fpage'/><PageContent Source='/P.FPAGE'/>",
+         .expected = "FixedPage referenced multiple times"},
+        {.document = "<PageContent Source='p.fpage' xml:space='preserve'/>", .expected = "[M2.75]"},
+        {.document = "<PageContent Source='x.fpage'/>", .expected = "Could not open page markup part; uri: /x.fpage"},
+        {.sequenceRelations = {{kOpcRelationPrintTicket, "/t.xml"}, {kOpcRelationPrintTicket, "/t.xml"}},
+         .expected = "Sequence has existing ticket"},
+        {.sequenceRelations = {{kOpcRelationPrintTicket, "/absent.xml"}},
+         .expected = "Failed to digest print ticket; uri: /absent.xml"},
+        {.pageRelations = {{kOpcRelationPrintTicket, "/d.fdoc"}}, .expected = "[M2.10b]"},
+        {.pageRelations = {{kOpcRelationRequiredResource, "/d.fdoc"}},
+         .expected = "Could not reference resource; uri: /d.fdoc"},
+        {.pageRelations = {{kOpcRelationThumbnail, "/t.xml"}}, .expected = "[M2.37a]"},
+    };
+    for (const Structure& c : cases) {
+        testPackage job;
+        job.relationships("/", {{kOpcRelationStartPart, "/s.fdseq"}})
+            .part("/s.fdseq", "<FixedDocumentSequence " + kXps + ">" + c.sequence + "</FixedDocumentSequence>")
+            .relationships("/s.fdseq", c.sequenceRelations)
+            .part("/d.fdoc", "<FixedDocument " + kXps + ">" + c.document + "</FixedDocument>")
+            .part("/p.fpage", numbered(1))
+            .relationships("/p.fpage", c.pageRelations)
+            .part("/t.xml", testTicket(""));
+        testJobRun run(job);
+        testConsumer consumer;
+        EXPECT_FALSE(run.package.process(consumer)) << c.expected;
+        EXPECT_THAT(run.log.text(), HasSubstr(c.expected));
+        EXPECT_TRUE(consumer.calls.ends_with("close"));
+    }
+}
+
+TEST(xpsDiscard, DropsAResourceAtItsSentinelAndSkipsWhatIsNotCached) {
+    testPackage job;
+    job.rootRelationship({kOpcRelationDiscardControl, "/discard.dc"})
+        .part("/discard.dc",
+              "<DiscardControl xmlns='http://schemas.microsoft.com/xps/2005/06/discard-control'>"
+              "<Discard SentinelPage='/Documents/1/Pages/3.fpage' Target='/Documents/1/Pages/1.fpage'/>"
+              "<Discard SentinelPage='/Documents/1/Pages/3.fpage' Target='/r.dict'/></DiscardControl>")
+        .part("/r.dict", "<ResourceDictionary " + kXps + "/>");
+    job.page(numbered(1), {"/r.dict"}).page(numbered(2)).page(numbered(3));
+    testJobRun run(job);
+    run.config.settings().obeyDiscards = true;
+    testConsumer consumer;
+    consumer.describe = [&](xpsPage&) { return run.archive.partExists(u"/r.dict") ? "kept" : "gone"; };
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    EXPECT_EQ(consumer.calls, "{ ( kept kept gone ) } reset");
+}
+
+TEST(xpsPage, MergedPagesLoadTheirOwnPartsAndKeepOnlyTheResourcesInUse) {
+    const std::string dictionary = "<ResourceDictionary " + kXps + "/>";
+    testPackage job;
+    job.part("/Documents/2/Pages/used.dict", dictionary).part("/unused.dict", dictionary);
+    job.page(numbered(1, "<Canvas/>"), {"/unused.dict"}).document();
+    job.page(numbered(2, "<FixedPage.Resources><ResourceDictionary Source='used.dict'/></FixedPage.Resources>"),
+             {"/Documents/2/Pages/used.dict"});
+    testJobRun run(job);
+    xpsPage sheet({100, 200}, cfgOrientation::Landscape, nullptr, run.package);
+    for (const cmnStringView name : {u"/Documents/1/Pages/1.fpage", u"/Documents/2/Pages/1.fpage"}) {
+        xpsPage page(name, run.package);
+        ASSERT_TRUE(page.digest() && page.xamlLoad(true) && sheet.contentsMerge(page)) << run.log.text();
+    }
+    ASSERT_TRUE(sheet.xamlLoad(false)) << run.log.text();
+    EXPECT_EQ(sheet.root().width(), 200);
+    EXPECT_EQ(sheet.root().firstChild()->firstChild()->type(), xamlNodeType::Canvas);
+    EXPECT_THAT(sheet.related(),
+                testing::ElementsAre(nullptr, nullptr, run.cache.find(u"/Documents/2/Pages/used.dict")));
+}
+
+TEST(xpsDocument, CanBeWrittenWhilePagesAreStillBeingAdded) {
+    const auto written = std::make_shared<cmnStreamVector>();
+    {
+        testJobRun target(written, opcZipMode::Write);
+        auto sequence = std::make_unique<xpsDocumentSeq>(u"/s.fdseq", target.package);
+        xpsDocument document(u"/d.fdoc", target.package);
+        ASSERT_TRUE(sequence->documentAdd(std::make_unique<xpsDocument>(document.name(), target.package)));
+        ASSERT_TRUE(sequence->complete() && sequence->write(target.package) && document.write(target.package));
+        for (uint32_t number = 1; number <= 2; ++number) {
+            auto page = std::make_unique<xpsPage>(cmnPoint_t{float(number), 9}, cfgOrientation::Portrait, nullptr,
+                                                  target.package);
+            page->nameSet(page->nameMake(number));
+            ASSERT_TRUE(page->write(target.package) && document.pageAdd(std::move(page)));
+        }
+        target.package.root().startPartSet(std::move(sequence));
+        ASSERT_TRUE(document.complete() && target.package.root().write(target.package));
+        ASSERT_TRUE(target.package.contentTypes().addStandardDefaults() &&
+                    target.package.contentTypes().write(target.package));
+        ASSERT_TRUE(target.archive.close());
+    }
+    EXPECT_THAT(testText(written->bytes()), HasSubstr("d.fdoc/[3].last.piece"));
+    testJobRun run(std::make_shared<cmnStreamMem>(written->bytes()));
+    testConsumer consumer;
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    EXPECT_EQ(consumer.calls, "{ ( 1 2 ) } reset");
+}
+
+}  // namespace
