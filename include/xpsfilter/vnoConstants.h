@@ -132,8 +132,8 @@
 #define VNO_MEDIA_ROTATE_BACKS 0x8u
 
 /* VnoJob_t.flags */
-#define VNO_JOB_PACKAGE_FLAG 0x1u /* bit 0 of the package's flag word */
-#define VNO_JOB_REDRIVE 0x2u      /* this run repeats the job after VNO_ERR_REDRIVE */
+#define VNO_JOB_ERROR_PAGE 0x1u /* the job is the filter's own error page */
+#define VNO_JOB_REDRIVE 0x2u    /* this run repeats the job after VNO_ERR_REDRIVE */
 
 /* VnoColor_t.flags */
 #define VNO_COLOR_16BIT 0x1u

@@ -84,7 +84,7 @@ public:
     virtual bool sideEnd() { return succeed(); }
     virtual bool notify(int32_t /*VNO_NOTIFY_*/) { return succeed(); }
     // Lets the module reorder a document's pages, in place.
-    virtual bool ticketToModule(xpsPackage&, const ptTicket*, std::deque<std::unique_ptr<xpsPage>>&) { return false; }
+    virtual bool ticketToModule(xpsPackage&, ptTicket*, std::deque<std::unique_ptr<xpsPage>>&) { return false; }
     virtual bool jobDataWrite(const void*, size_t) { return fail(gphOutError::Unsupported); }
 
     xpsConsumer* consumer() const { return consumer_; }

@@ -10,13 +10,6 @@
 
 namespace {
 
-gphHints groupHints(xamlRenderFlags flags) {
-    using enum xamlRender;
-    return xamlInfoHints(flags) | (flags.has(Glyphs) ? VNO_HINT_TYPE_TEXT : 0) |
-           (flags.has(SolidFill | Stroke | LinearGradient | RadialGradient) ? VNO_HINT_TYPE_GRAPHICS : 0) |
-           (flags.has(Image) ? VNO_HINT_TYPE_IMAGE : 0);
-}
-
 // Makes an empty bitmap a sheet of white paper over `area`. Paper stays opaque, and the 24-bit kernels can do without
 // an alpha plane that says so.
 void layOutPaper(gphBitmapManaged& paper, const cmnRect_t& area) {
@@ -117,7 +110,7 @@ void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
     gphBitmapManaged paper(state.formats().blendAlphaTag, 0, 0, state, kGphPriorityScratch);
     layOutPaper(paper, area);
 
-    gphHints hints = groupHints(renderFlags(false));
+    gphHints hints = xamlContentHints(renderFlags(false));
     const size_t memberCount = members_.size();
     drawMembers(area, state, painted, paper, state.textureOrigin(target, area.left, area.top));
     if (members_.size() != memberCount) {

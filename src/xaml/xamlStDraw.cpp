@@ -44,3 +44,10 @@ gphHints xamlInfoHints(xamlRenderFlags flags) {
     return (flags.has(BlackWhite) ? VNO_HINT_INFO_BW : 0) | (flags.has(Gray) ? VNO_HINT_INFO_GRAY : 0) |
            (flags.has(Color) ? VNO_HINT_INFO_COLOR : 0) | (flags.has(AppData) ? VNO_HINT_INFO_APPDATA : 0);
 }
+
+gphHints xamlContentHints(xamlRenderFlags flags) {
+    using enum xamlRender;
+    return xamlInfoHints(flags) | (flags.has(Glyphs) ? VNO_HINT_TYPE_TEXT : 0) |
+           (flags.has(SolidFill | Stroke | LinearGradient | RadialGradient) ? VNO_HINT_TYPE_GRAPHICS : 0) |
+           (flags.has(Image) ? VNO_HINT_TYPE_IMAGE : 0);
+}

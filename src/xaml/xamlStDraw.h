@@ -85,3 +85,5 @@ private:
 
 // The VNO_HINT_INFO_ bits for content with these render flags.
 gphHints xamlInfoHints(xamlRenderFlags flags);
+// Those, and the VNO_HINT_TYPE_ bits of every kind of object in it.
+gphHints xamlContentHints(xamlRenderFlags flags);
