@@ -21,14 +21,20 @@ template <class... Args>
                        args...);
 }
 
+size_t eventCount() {
+    const cmnErrorLog* log = cmnErrorLog::Active();
+    return log ? log->events().size() : 0;
+}
+
 // Turns the failures of one tag into the reader's answer.
 template <class Action>
 xmlResult guarded(const xamlStParse& state, const char* function, Action&& action) {
+    const size_t eventsBefore = eventCount();
     try {
         return action();
     } catch (const cmnException& exception) {
-        // One that is not recorded itself follows the attribute's own message, unless it comes from deeper down.
-        if (cmnErrorLog::Active()->events().empty()) {
+        // A bad attribute has been recorded in its own words, and the element adds nothing to them.
+        if (eventCount() == eventsBefore) {
             cmnErrorLog::RecordCaught(cmnErrorCategory::Markup, function, exception);
         }
     } catch (const std::exception&) {

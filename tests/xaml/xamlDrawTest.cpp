@@ -12,7 +12,9 @@ using testing::HasSubstr;
 
 namespace {
 
-std::string outline(const cmnRect_t& r) { return cmnFormat("M%d,%d H%d V%d H%d Z", r.left, r.top, r.right, r.bottom, r.left); }
+std::string outline(const cmnRect_t& r) {
+    return cmnFormat("M%d,%d H%d V%d H%d Z", r.left, r.top, r.right, r.bottom, r.left);
+}
 
 std::string box(const cmnRect_t& rect, uint32_t argb, const std::string& more = "") {
     return cmnFormat(R"(<Path Fill="#%08X" Data="%s" %s/>)", argb, outline(rect), more);
@@ -182,7 +184,8 @@ TEST(xamlBands, AreSkippedAndTrimmedAsTheOutputAllows) {
     page.draw(markup, {.bandHeight = 10});
     EXPECT_EQ(page.out.bands.size(), 4u);
     page.draw(markup, {.bandHeight = 10, .caps = VNO_CAPS_BAND_SKIP | VNO_CAPS_TRIM_BAND_TO_CONTENT});
-    EXPECT_THAT(bandRects(page), ElementsAre(cmnRect_t{4, 2, 9, 5}, cmnRect_t{20, 27, 30, 32}, cmnRect_t{20, 32, 30, 40}));
+    EXPECT_THAT(bandRects(page),
+                ElementsAre(cmnRect_t{4, 2, 9, 5}, cmnRect_t{20, 27, 30, 32}, cmnRect_t{20, 32, 30, 40}));
 
     // The box of this one meets the middle band, its paint does not.
     page.draw(R"(<Path Fill="#000000" Data="M0,0 H9 V5 H0 Z M0,25 H9 V30 H0 Z"/>)",
@@ -253,11 +256,13 @@ TEST(xamlBands, ExtremeTransformsEndInAPage) {
     for (const char* matrix : {"1e39,0,0,1e39,0,0", "1e39,1e39,-1e39,1e39,-1e39,0", "1e-30,0,0,1e-30,5,5",
                                "0,0,0,0,0,0", "1,0,0,1,3e9,-3e9", "1e9,0,0,1e-9,-1e9,3"}) {
         SCOPED_TRACE(matrix);
-        const std::string open = cmnFormat(R"(<Canvas RenderTransform="%s" Opacity="0.5" Clip="M-9,0 L9,-9 9,99 Z">)", matrix);
+        const std::string open =
+            cmnFormat(R"(<Canvas RenderTransform="%s" Opacity="0.5" Clip="M-9,0 L9,-9 9,99 Z">)", matrix);
         const std::string content = box({-5, -5, 5, 5}, 0x80FF0000);
         testPage page;
-        const testPicture picture = page.draw(open + content + open + content + "</Canvas></Canvas>" +
-                                                  box({60, 60, 64, 64}, 0xFF000000), {.bandHeight = 16});
+        const testPicture picture =
+            page.draw(open + content + open + content + "</Canvas></Canvas>" + box({60, 60, 64, 64}, 0xFF000000),
+                      {.bandHeight = 16});
         EXPECT_EQ(picture.count(0), 16u);
     }
 }

@@ -67,8 +67,7 @@ TEST(xamlNumber, BoxCornersAreExactSums) {
 }
 
 TEST(xamlNumber, GranularitySteps) {
-    const uint32_t cases[][3] = {{0, 600, 1},  {5, 0, 1},      {50, 600, 30},
-                                 {51, 600, 36}, {96, 600, 360}, {999, 50, 96}};
+    const uint32_t cases[][3] = {{0, 600, 1}, {5, 0, 1}, {50, 600, 30}, {51, 600, 36}, {96, 600, 360}, {999, 50, 96}};
     for (const auto& [granularity, dpi, steps] : cases) {
         EXPECT_EQ(xamlStepsForGranularity(granularity, dpi), steps) << granularity;
     }

@@ -122,8 +122,8 @@ TEST(xamlParser, BleedBoxMustEncloseThePage) {
 TEST(xamlParser, DeepNestingWithinTheLimitIsDrawn) {
     testPage page;
     const std::string open = R"(<Canvas Opacity="0.9999" Clip="M0,0 H60 V60 H0 Z">)";
-    const testPicture picture = page.draw(
-        repeated(open, 500) + R"(<Path Fill="#000000" Data="M0,0 H8 V8 H0 Z"/>)" + repeated("</Canvas>", 500));
+    const testPicture picture = page.draw(repeated(open, 500) + R"(<Path Fill="#000000" Data="M0,0 H8 V8 H0 Z"/>)" +
+                                          repeated("</Canvas>", 500));
     EXPECT_EQ(picture.count(0), 64u);
 }
 

@@ -126,9 +126,7 @@ TEST_F(RemoteDictionary, ServesPageAfterPageAndGivesItsReferencesBack) {
 }
 
 TEST_F(RemoteDictionary, Refusals) {
-    const auto expectLogged = [&](const char* message) {
-        EXPECT_THAT(page.log.text(), HasSubstr(message));
-    };
+    const auto expectLogged = [&](const char* message) { EXPECT_THAT(page.log.text(), HasSubstr(message)); };
     EXPECT_FALSE(page.parse(source));
     expectLogged("Referenced dictionary does not have relation to page; uri: /r/d.dict");
     page.part().relatedAdd(part);

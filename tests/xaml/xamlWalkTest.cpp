@@ -7,7 +7,8 @@ namespace {
 
 // Nodes are told apart by their opacity in hundredths; the trace also shows how far each is shifted.
 void trace(xamlStOptimize& walker, xamlStOptimize::iterator& position) {
-    walker.scratch<std::string>() += cmnFormat("%d@%g ", cmnRound(position.node().opacity() * 100), position.matrix().dx);
+    walker.scratch<std::string>() +=
+        cmnFormat("%d@%g ", cmnRound(position.node().opacity() * 100), position.matrix().dx);
 }
 
 bool isNumber(xamlStOptimize::iterator& position, int number) {
