@@ -1,12 +1,15 @@
 #include "platform/palFile.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <memory>
 #include <utility>
 
 #include "platform/palPath.h"
@@ -36,6 +39,10 @@ const Disposition* dispositionOf(uint32_t flags) {
 int accessOf(uint32_t flags) { return !(flags & kPalOpenWrite) ? O_RDONLY : flags & kPalOpenRead ? O_RDWR : O_WRONLY; }
 
 palError resultOf(int answer) { return answer < 0 ? palErrorFromErrno() : kPalOk; }
+
+std::string_view withoutTrailingSeparator(std::string_view path) {
+    return path.size() > 1 && (path.ends_with('/') || path.ends_with('\\')) ? path.substr(0, path.size() - 1) : path;
+}
 
 }  // namespace
 
@@ -188,6 +195,33 @@ palError palFileOpenMapped(std::string_view name, uint32_t flags, uint64_t size,
     }
     map = std::move(mapped);
     return kPalOk;
+}
+
+palError palFolderCreate(std::string_view name) {
+    const palFilePlace place(withoutTrailingSeparator(name));
+    return place.error() ? place.error() : resultOf(::mkdirat(place.folder(), place.name(), 0777));
+}
+
+std::vector<std::string> palFolderList(std::string_view name) {
+    const palFilePlace place(withoutTrailingSeparator(name));
+    const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (place.restricted() ? O_NOFOLLOW : 0);
+    const int descriptor = place.error() ? -1 : ::openat(place.folder(), place.name(), flags);
+    if (descriptor < 0) {
+        return {};
+    }
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(descriptor), ::closedir);
+    if (!folder) {
+        ::close(descriptor);
+        return {};
+    }
+    std::vector<std::string> names;
+    while (const dirent* entry = ::readdir(folder.get())) {
+        if (const std::string_view found = entry->d_name; found != "." && found != "..") {
+            names.emplace_back(found);
+        }
+    }
+    std::ranges::sort(names);
+    return names;
 }
 
 std::u16string palTempFolder() {

@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/palError.h"
 
@@ -75,6 +76,11 @@ private:
 
 // Maps the first `size` bytes, or for 0 the whole file; an empty file is an error. Writable with kPalOpenWrite.
 palError palFileOpenMapped(std::string_view name, uint32_t flags, uint64_t size, palFileMap_t& map);
+
+// kPalFileExists when it is already there.
+palError palFolderCreate(std::string_view name);
+// The names of what a folder holds, sorted; none when it cannot be read.
+std::vector<std::string> palFolderList(std::string_view name);
 
 // The system's folder for temporary files, with its trailing separator.
 std::u16string palTempFolder();
