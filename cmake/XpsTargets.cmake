@@ -73,11 +73,13 @@ function(xps_tests)
                        PROPERTIES LABELS ${label} TIMEOUT 300)
 endfunction()
 
+add_library(builtin_resources INTERFACE)
+
 # xps_resources(<target> <type> <file>...)
 #
 # Builds files into the program as resources of one type, named by their file names; palResourceLoad finds
 # them in this module. The files may be generated in the current folder. Link <target> directly from each
-# program or shared library that needs them.
+# program or shared library that needs them, or link builtin_resources for all that there are.
 function(xps_resources target type)
   set(blobs "")
   set(rows "")
@@ -103,4 +105,6 @@ static const palResourceRegistration kRegistration(kResources);
   target_link_libraries(${target} PUBLIC platform)
   # A compiler cache cannot see the embedded files change.
   set_target_properties(${target} PROPERTIES CXX_COMPILER_LAUNCHER "")
+  target_link_libraries(builtin_resources INTERFACE $<TARGET_OBJECTS:${target}>)
+  add_dependencies(builtin_resources ${target})
 endfunction()

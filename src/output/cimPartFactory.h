@@ -1,0 +1,17 @@
+#pragma once
+
+#include "pipeline/parts/xpsPartFactory.h"
+
+class gphColorMgr;
+class gphMemMgr;
+
+// Makes fonts and images as the renderer's own parts, which keep their faces and pixels, and leaves every other type
+// to the plain factory. What it is given outlives the parts that it makes.
+class cimPartFactory final : public xpsPartFactory {
+public:
+    cimPartFactory(gphMemMgr& memMgr, gphColorMgr& colorMgr) : memMgr_(memMgr), colorMgr_(colorMgr) {}
+
+private:
+    gphMemMgr& memMgr_;
+    gphColorMgr& colorMgr_;
+};
