@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "common/cmnOwnership.h"
 #include "common/stream/cmnStream.h"
 
 // A source that behaves like a spool: its end is not known in advance, reads may be short, and a test decides how
