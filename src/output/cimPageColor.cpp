@@ -78,13 +78,13 @@ bool cimSetDefaultProfiles(xpsPackage& package, gphColorMgr& colorMgr, const ptT
             return false;
         }
     }
-    constexpr char kNotAdded[] = "Failed to add default %s profile to color manager; uri: %ls";
+    constexpr const char* kNotAdded = "Failed to add default %s profile to color manager; uri: %ls";
     return (colorMgr.setProfileCmyk(*cmyk) || failure(Color, kSetDefaults, kNotAdded, "CMYK", cmyk->name())) &&
            (colorMgr.setProfileRgb(*rgb) || failure(Color, kSetDefaults, kNotAdded, "RGB", rgb->name()));
 }
 
 bool cimSetBlendProfile(xpsPackage& package, gphColorMgr& colorMgr, const ptTicket* ticket) {
-    constexpr char kFunction[] = "xpsConsumer::setBlendProfile";
+    constexpr const char* kFunction = "xpsConsumer::setBlendProfile";
     // Despite its name, glyphsForce is the switch that makes the settings' blend space hold.
     const ptPageBlendColorSpace* feature =
         ticket && !package.settings().glyphsForce() ? ticket->getPageBlendColorSpace() : nullptr;
@@ -112,7 +112,7 @@ bool cimSetBlendProfile(xpsPackage& package, gphColorMgr& colorMgr, const ptTick
 }
 
 bool cimSetDeviceProfile(xpsPackage& package, gphColorMgr& colorMgr, const ptTicket* ticket) {
-    constexpr char kFunction[] = "xpsConsumer::setDeviceProfile";
+    constexpr const char* kFunction = "xpsConsumer::setDeviceProfile";
     const ptPageDeviceColorSpaceUsage* feature = ticket ? ticket->getPageDeviceColorSpaceUsage() : nullptr;
     if (!feature) {
         return colorMgr.setProfileDev(nullptr);

@@ -56,7 +56,7 @@ bool gphColorMgr::registerProfile(xpsProfile& profile) {
 }
 
 gphProfileId gphColorMgr::addProfile(xpsProfile* profile) {
-    constexpr char kFunction[] = "gphColorMgr::addProfile";
+    constexpr const char* kFunction = "gphColorMgr::addProfile";
     if (!profile) {
         return kGphProfileSrgb;
     }
@@ -306,7 +306,7 @@ bool gphColorMgr::convertPalette(const gphPalette& source, gphPalette& destinati
 }
 
 gphTextureRef gphColorMgr::textureRef(const gphColorRef_t& color, const gphFormat_t& target, gphHints& hints) {
-    constexpr char kFunction[] = "gphColorMgr::_textureColor";
+    constexpr const char* kFunction = "gphColorMgr::_textureColor";
     gphColorRef_t converted = colorLayout(target);
     if (target.isAlphaOnly()) {
         converted.color.alpha = color.color.alpha;
@@ -338,7 +338,7 @@ const gphFormat_t* gphColorMgr::conversionTarget(const gphFormat_t& image, const
 }
 
 gphTextureRef gphColorMgr::textureImage(const gphBitmap& image, const gphFormat_t& target, gphHints& hints) {
-    constexpr char kFunction[] = "gphColorMgr::textureImage";
+    constexpr const char* kFunction = "gphColorMgr::textureImage";
     const gphBitmap* pixels = &image;
     scratch_.unpin();
     if (const gphFormat_t* format = conversionTarget(image.format(), target)) {

@@ -97,7 +97,7 @@ VnxCmmWorld_t* gphOutCmm::findWorld(gphProfileId sourceId, gphProfileId destinat
 
 bool gphOutCmm::convertColor(gphProfileId sourceId, const cmnColor_t& color, gphProfileId destinationId,
                              cmnColor_t& result) {
-    constexpr char kFunction[] = "gphOutCmm::convertColor";
+    constexpr const char* kFunction = "gphOutCmm::convertColor";
     VnxCmmWorld_t* world = findWorld(sourceId, destinationId, kFunction);
     if (!world) {
         return false;
@@ -114,7 +114,7 @@ bool gphOutCmm::convertColor(gphProfileId sourceId, const cmnColor_t& color, gph
 }
 
 bool gphOutCmm::convertImage(const gphBitmap& source, gphBitmap& destination) {
-    constexpr char kFunction[] = "gphOutCmm::convertImage";
+    constexpr const char* kFunction = "gphOutCmm::convertImage";
     const gphProfileId sourceId = source.format().colorSpace, destinationId = destination.format().colorSpace;
     if (sourceId == destinationId || destination.format().isAlphaOnly()) {
         return gphBitmap::convert(source, destination);
