@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr size_t kLargeGroup = 16;
+
 // Makes an empty bitmap a sheet of white paper over `area`. Paper stays opaque, and the 24-bit kernels can do without
 // an alpha plane that says so.
 void layOutPaper(gphBitmapManaged& paper, const cmnRect_t& area) {
@@ -64,6 +66,7 @@ void xamlAnchor::removeMember(xamlVisual& member) {
     members_[member.memberIndex_] = members_.back();
     members_.pop_back();
     member.anchor_ = nullptr;
+    ++membersGone_;
 }
 
 cmnRectF_t xamlAnchor::membersBox() const {
@@ -88,10 +91,8 @@ void xamlAnchor::gatherExtent(const cmnRect_t& band, cmnRect_t* extent, xamlRend
     if (members_.empty()) {
         return;
     }
-    if (extent && box_.toRectSat().intersects(band)) {
-        for (xamlVisual* member : members_) {
-            member->xamlVisual::gatherExtent(band, extent, nullptr);
-        }
+    if (extent) {
+        *extent = extent->united(anchoredExtent(band));
     }
     if (flags) {
         *flags |= renderFlags(false);
@@ -99,10 +100,8 @@ void xamlAnchor::gatherExtent(const cmnRect_t& band, cmnRect_t* extent, xamlRend
 }
 
 void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
-    const cmnRectF_t limit = cmnRectF_t::from(bandArea);
-    const cmnRect_t area = box_.intersected(limit).toRectSat().intersected(bandArea);
-    if (area.isEmpty() || std::none_of(members_.begin(), members_.end(),
-                                       [&](const xamlVisual* member) { return member->box().intersects(limit); })) {
+    const cmnRect_t area = box_.toRectSat().intersected(bandArea);
+    if (area.isEmpty() || anchoredExtent(area).isEmpty()) {
         return;
     }
     gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
@@ -111,10 +110,11 @@ void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
     layOutPaper(paper, area);
 
     gphHints hints = xamlContentHints(renderFlags(false));
-    const size_t memberCount = members_.size();
     drawMembers(area, state, painted, paper, state.textureOrigin(target, area.left, area.top));
-    if (members_.size() != memberCount) {
+    // The box shrinks as members are left behind. For a large group it is not worth finding out in every band.
+    if (membersGone_ * kLargeGroup > members_.size()) {
         box_ = membersBox();
+        membersGone_ = 0;
     }
     if (!painted.isMarked()) {
         return;

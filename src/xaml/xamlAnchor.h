@@ -37,4 +37,5 @@ private:
                      pixPoint_t paperOrigin);
 
     std::vector<xamlVisual*> members_;
+    size_t membersGone_ = 0;  // since drawing last worked out the box
 };

@@ -1,7 +1,5 @@
 #include "xaml/xamlBoxTree.h"
 
-#include <numeric>
-
 namespace {
 
 cmnPoint_t centreOf(const cmnRectF_t& box) {
@@ -13,8 +11,10 @@ cmnPoint_t centreOf(const cmnRectF_t& box) {
 
 xamlBoxTree::xamlBoxTree(std::span<const cmnRectF_t> boxes)
     : boxes_(boxes.begin(), boxes.end()), leafOf_(boxes.size()) {
-    std::vector<uint32_t> items(boxes.size());
-    std::iota(items.begin(), items.end(), 0);
+    std::vector<Centre> items(boxes.size());
+    for (uint32_t item = 0; item < items.size(); ++item) {
+        items[item] = {centreOf(boxes[item]), item};
+    }
     nodes_.reserve(2 * items.size());
     if (!items.empty()) {
         build(items, 0);
@@ -22,21 +22,20 @@ xamlBoxTree::xamlBoxTree(std::span<const cmnRectF_t> boxes)
 }
 
 // Halves the items across the longer side of the area that their centres lie in.
-void xamlBoxTree::build(std::span<uint32_t> items, uint32_t parent) {
+void xamlBoxTree::build(std::span<Centre> items, uint32_t parent) {
     const auto index = uint32_t(nodes_.size());
-    nodes_.push_back({cmnRectF_t::empty(), parent, 0, items.front(), false});
+    nodes_.push_back({cmnRectF_t::empty(), parent, 0, items.front().item, false});
     if (items.size() == 1) {
-        leafOf_[items.front()] = index;
+        leafOf_[items.front().item] = index;
         return;
     }
     cmnRectF_t centres = cmnRectF_t::empty();
-    for (const uint32_t item : items) {
-        centres.include(centreOf(boxes_[item]));
+    for (const Centre& centre : items) {
+        centres.include(centre.at);
     }
     const auto axis = centres.width() > centres.height() ? &cmnPoint_t::x : &cmnPoint_t::y;
     const size_t half = items.size() / 2;
-    std::ranges::nth_element(items, items.begin() + half, {},
-                             [&](uint32_t item) { return centreOf(boxes_[item]).*axis; });
+    std::ranges::nth_element(items, items.begin() + half, {}, [&](const Centre& centre) { return centre.at.*axis; });
     build(items.first(half), index);
     nodes_[index].second = uint32_t(nodes_.size());
     build(items.subspan(half), index);

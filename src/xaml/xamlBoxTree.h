@@ -29,7 +29,12 @@ private:
         bool present;     // of a leaf
     };
 
-    void build(std::span<uint32_t> items, uint32_t parent);
+    struct Centre {
+        cmnPoint_t at;
+        uint32_t item;
+    };
+
+    void build(std::span<Centre> items, uint32_t parent);
     void set(uint32_t item, bool present);
     void refresh(uint32_t index);
     void takeOverlapping(uint32_t index, const cmnRectF_t& rect, std::vector<uint32_t>& taken);

@@ -143,19 +143,44 @@ xamlBandIndex* xamlParent::bandIndex() {
     return bandIndex_.get();
 }
 
+// Every child that begins above the band's bottom edge, and perhaps others.
+template <class Visit>
+void xamlParent::forChildrenNear(const cmnRect_t& band, Visit&& visit) {
+    if (xamlBandIndex* index = bandIndex()) {
+        for (const xamlBandIndex::Entry_t& entry : index->reached(band.bottom)) {
+            visit(*entry.node);
+        }
+    } else {
+        forChildren(*this, visit);
+    }
+}
+
 void xamlParent::gatherExtent(const cmnRect_t& band, cmnRect_t* extent, xamlRenderFlags* flags) {
     if (!first_) {
         xamlVisual::gatherExtent(band, extent, flags);
-    } else if (xamlBandIndex* index = bandIndex()) {
-        for (const xamlBandIndex::Entry_t& entry : index->reached(band.bottom)) {
-            entry.node->gatherExtent(band, extent, flags);
-        }
-        if (flags) {
-            *flags |= index->unreachedFlags(extent != nullptr);
-        }
-    } else {
-        forChildren(*this, [&](xamlVisual& child) { child.gatherExtent(band, extent, flags); });
+        return;
     }
+    forChildrenNear(band, [&](xamlVisual& child) { child.gatherExtent(band, extent, flags); });
+    if (flags && bandIndex_) {
+        *flags |= bandIndex_->unreachedFlags(extent != nullptr);
+    }
+}
+
+cmnRect_t xamlParent::anchoredExtent(const cmnRect_t& band) {
+    const cmnRectF_t limit = cmnRectF_t::from(band);
+    cmnRectF_t all = cmnRectF_t::empty();
+    forChildrenNear(band, [&](xamlVisual& child) {
+        if (!child.box_.intersects(limit)) {
+            return;
+        }
+        if (child.isAnchored()) {
+            all = all.united(child.box_);
+        } else if (child.isParent_) {
+            all = all.united(cmnRectF_t::from(static_cast<xamlParent&>(child).anchoredExtent(band)));
+        }
+    });
+    const cmnRect_t extent = all.toRectSat().intersected(band);
+    return extent.isEmpty() ? cmnRect_t::empty() : extent;
 }
 
 void xamlParent::drawChildren(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {

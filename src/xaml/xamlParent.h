@@ -56,6 +56,8 @@ protected:
     cmnRectF_t childBounds(const cmnMatrix_t& matrix, const cmnRectF_t& clip);
     // Draws the children that meet `area`. Outside brushes, those that no later band can reach are deleted.
     void drawChildren(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target);
+    // The pixels of `band` under the boxes of the members of an opacity group that stand below this node.
+    cmnRect_t anchoredExtent(const cmnRect_t& band);
     void writeChildren(xamlStWrite& state);
 
 private:
@@ -64,6 +66,8 @@ private:
     xamlVisual& link(xamlVisualPtr child, xamlVisual* prev, xamlVisual* next);
     xamlVisualPtr cut(xamlVisual& child);
     xamlBandIndex* bandIndex();
+    template <class Visit>
+    void forChildrenNear(const cmnRect_t& band, Visit&& visit);
 
     xamlVisual* first_ = nullptr;
     xamlVisual* last_ = nullptr;

@@ -79,11 +79,13 @@ bool xamlVisual::isInvisible(const cmnMatrix_t& matrix) {
 
 void xamlVisual::gatherExtent(const cmnRect_t& band, cmnRect_t* extent, xamlRenderFlags* flags) {
     if (extent) {
-        const cmnRect_t inBand = box_.toRectSat().intersected(band);
+        const cmnRectF_t inBand = box_.intersected(cmnRectF_t::from(band));
         if (inBand.isEmpty()) {
             return;
         }
-        *extent = extent->united(inBand);
+        if (!cmnRectF_t::from(*extent).contains(inBand)) {
+            *extent = extent->united(inBand.toRect().intersected(band));
+        }
     }
     if (flags) {
         *flags |= renderFlags(false);
