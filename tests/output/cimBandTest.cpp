@@ -17,7 +17,7 @@ testPackage busyJob() {
     for (int i = 0; i < 20; ++i) {
         content += testBox(cmnFormat("#%02X%02X4080", i % 3 ? 255 : 128, i * 12), i, i * 4, 48 - i, i * 4 + 13);
     }
-    return testJob("x-").page(testPortrait(content)).page(testPage(96, 48, content));
+    return testJob("x-").page(testPortrait(content)).page(testPageMarkup(96, 48, content));
 }
 
 std::vector<std::vector<uint8_t>> allPlanes(const testRecorder& module) {
@@ -142,7 +142,7 @@ TEST(cimOutBmp, WritesEachSideAsAWholeSheetInThePagesOrientation) {
     print.makeOut = [](cfgBase& settings) { return std::make_unique<cimOutBmp>(settings); };
     print.settings.resolutionX = print.settings.resolutionY = 192;
     ASSERT_TRUE(
-        print.run(testJob("x", kTestDuplex).page(testPortrait(kTestRedBox)).page(testPage(96, 48, kTestRedBox))))
+        print.run(testJob("x", kTestDuplex).page(testPortrait(kTestRedBox)).page(testPageMarkup(96, 48, kTestRedBox))))
         << print.log;
     ASSERT_THAT(folder.list(), ElementsAre("job000.sht00.0.00.bmp", "job000.sht00.1.01.bmp", "job000.sht01.0.02.bmp"));
     const std::vector<uint8_t> bytes = testReadFile(folder.path("job000.sht01.0.02.bmp"));
@@ -170,7 +170,7 @@ TEST(pnmout, WritesEverySideWhateverItsBandsAndPadding) {
         print.async = async;
         print.path = palToUtf16(testBinPath("pnmout.so"));
         print.settings.memBand = 1;
-        ASSERT_TRUE(print.run(testJob("x-").page(testPage(99, 48, kTestRedBox)))) << print.log;
+        ASSERT_TRUE(print.run(testJob("x-").page(testPageMarkup(99, 48, kTestRedBox)))) << print.log;
         EXPECT_TRUE(testText(print.data.bytes()) == sheet(48, 96, true) + sheet(48, 96, false) + sheet(99, 48, true));
     }
 }

@@ -114,7 +114,7 @@ TEST(cimSheet, CornerMarksLandRightForEveryOrientationFeedDuplexModeAndSide) {
         const bool landscape = orientation % 2;
         const int width = landscape ? 96 : 48, height = landscape ? 48 : 96;
         const std::string page =
-            testPage(width, height, testBox("#FF0000", 0, 0, 4, 4) + testBox("#00FF00", width - 4, 0, width, 4));
+            testPageMarkup(width, height, testBox("#FF0000", 0, 0, 4, 4) + testBox("#00FF00", width - 4, 0, width, 4));
         testPackage job =
             testJob("", testFeature("psk:PageOrientation", orientations[orientation]) +
                             testFeature("psk:JobDuplexAllDocumentsContiguously", duplexModes[duplex]) +
@@ -157,7 +157,7 @@ TEST(cimSheet, TheMediumIsRequestedAsTheModuleWantsAndMayBeOverriddenForASide) {
         };
         testPackage job =
             testJob("", testResolution(300) + testFeature("psk:PageMediaType", "psk:" + std::string(40, 'G')));
-        ASSERT_TRUE(print.run(job.page(testPage(96, 48, testBox("#FF0000", 0, 0, 96, 48))))) << print.log;
+        ASSERT_TRUE(print.run(job.page(testPageMarkup(96, 48, testBox("#FF0000", 0, 0, 96, 48))))) << print.log;
         ASSERT_EQ(print.module.mediaRequests.size(), 2u);
         for (const VnoMediaRequest_t& request : print.module.mediaRequests) {
             EXPECT_EQ(request.mediaWidth, caps ? 1000u : 500u);

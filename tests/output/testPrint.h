@@ -17,7 +17,7 @@ inline std::string testBox(std::string_view color, int left, int top, int right,
 }
 
 // A page of 48 by 96.
-inline std::string testPortrait(std::string_view content = {}) { return testPage(48, 96, content); }
+inline std::string testPortrait(std::string_view content = {}) { return testPageMarkup(48, 96, content); }
 
 inline const std::string kTestRedBox = testBox("#FF0000", 8, 16, 24, 40);
 inline const std::string kTestDuplex = testFeature("psk:JobDuplexAllDocumentsContiguously", "psk:TwoSidedLongEdge");

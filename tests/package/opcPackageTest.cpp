@@ -157,7 +157,7 @@ TEST(opcRoot, FindsTheStartPartAndChecksThePackageRelationships) {
 
 TEST(opcRoot, AnInterleavedJobOpensBeforeItsPagesArrive) {
     const std::vector<uint8_t> job =
-        testPackage({.deflate = false}).interleaved().page(testPage(1, 1, std::string(100'000, ' '))).bytes();
+        testPackage({.deflate = false}).interleaved().page(testPageMarkup(1, 1, std::string(100'000, ' '))).bytes();
     testTrickleStream spool(job, {.arrived = 10'000});
     testOpenPackage open(cmnBorrow(spool), opcZipMode::Read, &factory);
     EXPECT_TRUE(open.package.digest()) << open.log.text();

@@ -16,7 +16,7 @@ using testing::HasSubstr;
 const std::string kXps = "xmlns='http://schemas.microsoft.com/xps/2005/06'";
 
 // Pages are told apart by their width.
-std::string numbered(int number, std::string_view content = {}) { return testPage(number, 100, content); }
+std::string numbered(int number, std::string_view content = {}) { return testPageMarkup(number, 100, content); }
 
 testPackage jobOf(const std::vector<int>& pagesPerDocument, const std::string& ticket = {}) {
     testPackage job;

@@ -24,7 +24,7 @@ std::string pieceName(std::string_view name, size_t index, bool last) {
 
 }  // namespace
 
-std::string testPage(double width, double height, std::string_view content) {
+std::string testPageMarkup(double width, double height, std::string_view content) {
     return cmnFormat(
         R"(<FixedPage xmlns="%s" xmlns:x="%s/resourcedictionary-key" xml:lang="en" Width="%g" Height="%g">%s</FixedPage>)",
         kXps, kXps, width, height, content);

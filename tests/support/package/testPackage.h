@@ -2,7 +2,7 @@
 //
 //     testPackage job;
 //     job.part("/Resources/a.png", pngBytes).jobTicket(ticketXml);
-//     job.page(testPage(96, 96, "<Path ... />"), {"/Resources/a.png"});
+//     job.page(testPageMarkup(96, 96, "<Path ... />"), {"/Resources/a.png"});
 //     const std::vector<uint8_t> spool = job.bytes();
 //
 // or any package, right or wrong, from part(), piece() and relationships() alone.
@@ -21,7 +21,7 @@ struct testRelationship {
 };
 
 // A FixedPage element around `content`, with the prefix x declared for resource keys.
-std::string testPage(double width, double height, std::string_view content = {});
+std::string testPageMarkup(double width, double height, std::string_view content = {});
 // The markup of a relationships part.
 std::string testRelationshipsXml(const std::vector<testRelationship>& relationships);
 
