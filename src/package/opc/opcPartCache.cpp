@@ -78,22 +78,25 @@ opcPartManaged* opcPartCache::adopt(std::unique_ptr<opcPart> part) {
     std::ignore = part.release();
 
     if (!managed->hasFlag(opcPartFlags::Nameless)) {
-        if (const auto [sameName, isNew] = byName_.try_emplace(managed->keyName(), 1, managed); !isNew) {
-            sameName->second.push_back(managed);
-        }
+        Namesakes added{managed};
+        const auto place = added.begin();
+        Namesakes& namesakes = byName_[managed->keyName()];
+        namesakes.splice(namesakes.end(), added);
+        entry.namePlace = place;
     }
     return managed;
 }
 
 void opcPartCache::erase(opcPartManaged& part) {
-    if (const auto sameName = byName_.find(part.keyName()); sameName != byName_.end()) {
-        std::erase(sameName->second, &part);
-        if (sameName->second.empty()) {
-            byName_.erase(sameName);
+    // The part dies last, once the tables are in order again: its destructor may come back here.
+    const auto entry = parts_.extract(&part);
+    if (entry && entry.mapped().namePlace) {
+        const auto namesakes = byName_.find(part.keyName());
+        namesakes->second.erase(*entry.mapped().namePlace);
+        if (namesakes->second.empty()) {
+            byName_.erase(namesakes);
         }
     }
-    // The part dies once the table is in order again: its destructor may come back here.
-    const auto entry = parts_.extract(&part);
 }
 
 // Runs in destructors, also after memory has run out, so it allocates nothing.

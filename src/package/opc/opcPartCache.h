@@ -3,6 +3,8 @@
 #include "common/cmnContainers.h"
 #include "package/opc/opcPartManaged.h"
 
+#include <list>
+#include <optional>
 #include <unordered_map>
 
 class cmnStreamMem;
@@ -46,12 +48,14 @@ public:
     size_t size() const { return parts_.size(); }
 
 private:
+    using Namesakes = std::list<opcPartManaged*>;  // oldest first
     struct Entry {
         std::unique_ptr<opcPartManaged> part;
         std::shared_ptr<const cmnStreamMem> embeddedData;
+        std::optional<Namesakes::iterator> namePlace;
     };
 
     opcPartFactory& factory_;
     std::unordered_map<const opcPartManaged*, Entry> parts_;
-    cmnNoCaseMap<std::vector<opcPartManaged*>> byName_;  // oldest first
+    cmnNoCaseMap<Namesakes> byName_;
 };
