@@ -1,0 +1,151 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "support/page/testPage.h"
+#include "xaml/path/xamlPath.h"
+
+namespace {
+
+constexpr uint32_t kBlack = 0x000000, kRed = 0xFF0000, kWhite = testPicture::kWhite;
+
+std::string randomData(std::mt19937& random, char command, int count) {
+    std::string data;
+    for (int i = 0; i <= count; ++i) {
+        const int x = int(random() % 7400) - 500, y = int(random() % 7400) - 500;
+        data += cmnFormat("%c%.2f,%.2f", i == 0 ? 'M' : i == 1 ? command : ' ', x / 100.0, y / 100.0);
+    }
+    return data;
+}
+
+void drawThinStrokes(testPage& page, float widest) {
+    page.config.settings().flattenThinStrokes = true;
+    page.config.thinStrokeMaxSet(widest);
+}
+
+}  // namespace
+
+TEST(PathDraw, FillRulesAndRounding) {
+    testPage page;
+    const char* squares = R"(<Path Fill="#000000" Data="F%d M0,0 H10 V10 H0 Z M5,5 H15 V15 H5 Z"/>)";
+    EXPECT_EQ(page.draw(cmnFormat(squares, 0)).inked(), 150u);
+    EXPECT_EQ(page.draw(cmnFormat(squares, 1)).inked(), 175u);
+
+    // A rectangle takes a short cut, which has to give the pixels that scanning would.
+    const testPicture rectangle = page.draw(R"(<Path Fill="#000000" Data="M33.5,1.4 H40.4 V7.5 H33.5 Z"/>)");
+    EXPECT_EQ(rectangle.inked(), 6u * 7);
+    EXPECT_EQ(page.draw(R"(<Path Fill="#000000" Data="M33.5,1.4 H36 H40.4 V7.5 H33.5 Z"/>)"), rectangle);
+}
+
+TEST(PathDraw, RunsAndMasksPaintAlike) {
+    // A brush under an opacity mask goes through a coverage mask, a plain colour straight from the runs.
+    const char* content = R"(<Path Fill="#FF8000" Data="M0,0 H64 V30 H0 Z"/>
+        <Canvas Clip="M3,32 A29,29 0 1 1 61,32 A29,29 0 1 1 3,32">
+          <Path Fill="%s" Data="M35,-5 L70,60 1,20 60,15 10,63 Z"/></Canvas>)";
+    testPage page;
+    for (const char* color : {"#FF0000FF", "#800000FF"}) {
+        const testPicture clipped = page.draw(cmnFormat(content, color));
+        const testPicture shapeAsClip = page.draw(cmnFormat(R"(<Path Fill="#FF8000" Data="M0,0 H64 V30 H0 Z"/>
+            <Canvas Clip="M3,32 A29,29 0 1 1 61,32 A29,29 0 1 1 3,32">
+              <Path Fill="%s" Data="M0,0 H64 V64 H0 Z" Clip="M35,-5 L70,60 1,20 60,15 10,63 Z"/></Canvas>)",
+                                                            color));
+        EXPECT_GT(clipped.inked(), 64u * 30 + 200);
+        EXPECT_EQ(clipped, shapeAsClip) << color;
+    }
+}
+
+TEST(PathDraw, PixelsDoNotDependOnTheBandHeight) {
+    std::mt19937 random(1);
+    const char* paints[] = {
+        R"(Fill="#FF0000")",
+        R"(Fill="#8000FF00" Stroke="#0000FF" StrokeThickness="2.5" Clip="M32,0 L64,32 32,64 0,32")",
+        R"(Stroke="#000000" StrokeThickness="0.3")",
+        R"(Stroke="#00FFFF" StrokeThickness="0.9" RenderTransform="0.8,0.3,-0.3,0.8,12,0")",
+        R"(Stroke="#FF00FF" StrokeThickness="2" StrokeDashArray="2 1.5" StrokeDashCap="Round" Opacity="0.5")",
+    };
+    std::string content;
+    for (int i = 0; i < 20; ++i) {
+        content += cmnFormat(R"(<Path %s Data="%s"/>)", paints[i % 5], randomData(random, "LCQ"[i % 3], 6));
+    }
+    for (const bool thin : {false, true}) {
+        testPage page;
+        if (thin)
+            drawThinStrokes(page, 1);
+        const testPicture whole = page.draw(content, {.dpi = 300});
+        for (const uint32_t height : {1u, 7u, 64u}) {
+            EXPECT_EQ(page.draw(content, {.bandHeight = height, .dpi = 300}).differences(whole), 0u) << thin << height;
+        }
+    }
+}
+
+TEST(PathDraw, RectangleStrokesMatchTheGeneralOutline) {
+    testPage page;
+    // A miter limit below 2 keeps the stroke from being drawn side by side.
+    const char* path = R"(<Path %s Stroke="#000000" StrokeThickness="4" StrokeMiterLimit="%s" Data="%s"/>)";
+    for (const char* data :
+         {"M10,10 H40 V30 H10 Z", "M10,10 V30 H40 V10", "M40,30 H10 V10 H40 V30", "M10,10 H12 V30 H10 V10 Z"}) {
+        for (const char* more : {"", R"(Fill="#FF0000" RenderTransform="0,1,-1,0,50,3" Clip="M0,0 H35 V99 H0 Z")"}) {
+            EXPECT_EQ(page.draw(cmnFormat(path, more, "10", data)), page.draw(cmnFormat(path, more, "1.9", data)))
+                << data << more;
+        }
+    }
+    const testPicture closingEdge = page.draw(R"(<Path Stroke="#000000" StrokeThickness="4"><Path.Data><PathGeometry>
+        <PathFigure StartPoint="10,10" IsClosed="true"><PolyLineSegment Points="40,10 40,30 10,30" IsStroked="false"/>
+        </PathFigure></PathGeometry></Path.Data></Path>)");
+    EXPECT_EQ(closingEdge.inked(), 4u * 20);
+}
+
+TEST(PathDraw, FillAndStrokeAreBlendedAsOne) {
+    testPage page;
+    const testPicture picture = page.draw(R"(<Path Fill="#FF0000" Stroke="#000000" StrokeThickness="4" Opacity="0.5"
+                                                   RenderTransform="2,0,0,2,0,0" Data="M4,4 H28 V28 Z"/>)");
+    EXPECT_LE(testColorDistance(picture.at(45, 20), 0xFF8080), 1);
+    EXPECT_LE(testColorDistance(picture.at(40, 10), 0x808080), 1);
+    EXPECT_EQ(picture.at(40, 10), picture.at(40, 5));
+}
+
+TEST(PathDraw, AGeometrysOwnTransformDoesNotScaleThePen) {
+    testPage page;
+    const testPicture picture = page.draw(R"(<Path Fill="#FF0000" Stroke="#000000" StrokeThickness="2"><Path.Data>
+        <PathGeometry Transform="10,0,0,10,0,0" Figures="M1,3 A2,2 0 0 1 5,3 Z"/></Path.Data></Path>)");
+    const uint32_t column[] = {picture.at(30, 8), picture.at(30, 9), picture.at(30, 10), picture.at(30, 11)};
+    EXPECT_EQ(std::vector(column, column + 4), (std::vector{kWhite, kBlack, kBlack, kRed}));
+}
+
+TEST(PathDraw, ThinStrokesBecomeLinesOfWholePixels) {
+    const char* line = R"(<Path Stroke="#000000" StrokeThickness="%s" Data="M10,10.1 H19" %s/>)";
+    testPage page;
+    EXPECT_EQ(page.draw(cmnFormat(line, "0.1", "")).inked(), 0u);
+    drawThinStrokes(page, 3);
+    EXPECT_EQ(page.draw(cmnFormat(line, "0.1", "")).inked(), 10u);
+    EXPECT_EQ(page.draw(cmnFormat(line, "0.1", R"(Fill="#FF0000")")).inked(), 10u);
+    EXPECT_EQ(page.draw(cmnFormat(line, "3", "")).inked(), 30u);
+    EXPECT_EQ(page.draw(cmnFormat(line, "4", "")).inked(), 36u);
+    EXPECT_EQ(page.draw(cmnFormat(line, "0", "")).inked(), 0u);
+    EXPECT_EQ(page.draw(cmnFormat(line, "0.1", R"(StrokeDashArray="9 1")")).inked(), 0u);
+}
+
+TEST(PathDraw, ExtremeNumbersEndInAPage) {
+    const char* numbers[] = {"0", "1e-30", "-1e9", "3e38", "-1e39", "32"};
+    const char* shapes[] = {"M%s,5 l%s,9 %s,-3e38 z", "M5,5 C%s,0 %s,%s 60,60", "M5,5 A%s,9 30 1 1 %s,%s",
+                            "M%s,%s h9 v%s h-9 z"};
+    std::mt19937 random(2);
+    const auto number = [&] { return numbers[random() % std::size(numbers)]; };
+    const auto size = [&] {
+        const char* text = number();
+        return text + (*text == '-');
+    };
+    for (int round = 0; round < 300; ++round) {
+        testPage page;
+        if (round % 3 == 0)
+            drawThinStrokes(page, 1e30f);
+        const std::string data = cmnFormat(shapes[round % 4], size(), number(), number());
+        const std::string content = cmnFormat(
+            R"(<Path Data="%s" Clip="%s" Fill="#FF0000" Stroke="#000000" StrokeThickness="%s" StrokeDashArray="%s"
+                     StrokeLineJoin="%s" StrokeDashCap="Round" RenderTransform="%s,0.5,0,1,0,0"/>)",
+            data, round % 5 ? "M0,0 H64 V64 H0" : data, size(),
+            round % 7 < 3 ? cmnFormat("%s %s", size(), number()) : "", round % 2 ? "Round" : "Miter",
+            round % 11 ? "1" : number());
+        EXPECT_NO_THROW(page.draw(content, {.bandHeight = 16})) << content;
+    }
+}
