@@ -14,13 +14,14 @@ namespace {
 
 using testing::HasSubstr;
 
-// Pages of 96 x 96 at 96 dpi, with a square in each colour.
-testPackage squares(std::initializer_list<const char*> colors, bool interleaved = false, size_t padding = 0) {
+// Pages of one square inch, with a square in each colour.
+testPackage squares(std::initializer_list<const char*> colors, bool interleaved = false, size_t padding = 0,
+                    int dpi = 96) {
     testPackage job({.deflate = padding == 0, .descriptor = interleaved && padding == 0});
     if (interleaved) {
         job.interleaved();
     }
-    job.jobTicket(testTicket(testResolution(96))).document(testTicket(""));
+    job.jobTicket(testTicket(testResolution(dpi))).document(testTicket(""));
     for (const char* color : colors) {
         job.page(
             testPageMarkup(
@@ -56,7 +57,7 @@ TEST(xpsFilter, AnInterleavedSpoolThatTricklesInPrintsLikeThePlainOne) {
 
 TEST(xpsFilter, PrinterDataFlowsBeforeTheSpoolHasEnded) {
     const std::vector<uint8_t> bytes =
-        squares({"#111111", "#222222", "#333333", "#444444", "#555555", "#666666"}, true, 100000).bytes();
+        squares({"#111111", "#222222", "#333333", "#444444", "#555555", "#666666"}, true, 100000, 600).bytes();
     testTrickleStream spool(bytes);
     uint64_t readAtFirstWrite = UINT64_MAX;
     Port port([&] { return readAtFirstWrite = std::min(readAtFirstWrite, spool.furthest()), true; });
@@ -109,7 +110,7 @@ TEST(xpsFilter, ShutdownInMidJobStopsItQuietly) {
         spool, &port, [&](IPrintPipelineFilter& object) { filter = &object; },
         [&] { EXPECT_EQ(shutdown.get(), kPalSuccess); });
     EXPECT_EQ(out.events, "");
-    EXPECT_LT(port.tell(), 1000u * 300 * 300 * 3);
+    EXPECT_LT(port.tell(), 1000u * 96 * 96 * 3);
 }
 
 TEST(xpsFilter, TwoJobsOnTwoThreadsDoNotDisturbEachOther) {

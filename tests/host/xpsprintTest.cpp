@@ -39,7 +39,8 @@ protected:
 };
 
 TEST_F(xpsprint, PrintsTheSampleAlikeThroughBothOutputs) {
-    ASSERT_EQ(run("$X $S && $X $M -o page.ppm $S && mv out/*.bmp page.bmp"), 0) << errors;
+    folder.write("300dpi.xml", testTicket(testResolution(300)));
+    ASSERT_EQ(run("$X $S && $X $M -o page.ppm --ticket 300dpi.xml $S && mv out/*.bmp page.bmp"), 0) << errors;
     const testPicture page = sides("page.ppm").at(0);
     ASSERT_EQ(page.width, 2550);
     EXPECT_GT(page.inked(), page.pixels.size() / 3);
@@ -63,7 +64,7 @@ TEST_F(xpsprint, ReadsAPipeOnBothRoadsAndTakesAnOverrideTicket) {
     folder.write("ticket.xml", testTicket(testResolution(192)));
     ASSERT_EQ(run("cat job.xps | $X - $M -o filter.ppm && cat job.xps | $X --ticket ticket.xml $M -o - -"), 0)
         << errors;
-    EXPECT_EQ(sides("filter.ppm").at(0).width, 300);
+    EXPECT_EQ(sides("filter.ppm").at(0).width, 96);
     const testPicture page = sides("stdout").at(0);
     EXPECT_EQ(page.width, 192);
     EXPECT_EQ(page.at(150, 50), 0x00FF00u);
