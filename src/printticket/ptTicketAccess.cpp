@@ -152,6 +152,10 @@ void ptTicket::setPageForceFrontSide(bool on) {
     _slot(PageForceFrontSide) = on ? std::make_unique<ptChoice>(PageForceFrontSide, on) : nullptr;
 }
 
+void ptTicket::setPageForceFrontSideNone() {
+    _slot(PageForceFrontSide) = std::make_unique<ptChoice>(PageForceFrontSide, 0);
+}
+
 template <class Media>
 void ptTicket::_mediaSet(ptFeatureId id, const Media* media) {
     if (!media) {

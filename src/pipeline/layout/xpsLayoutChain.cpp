@@ -1,6 +1,11 @@
 #include "pipeline/layout/xpsLayoutChain.h"
 
+#include "pipeline/layout/xpsLayoutDecorate.h"
 #include "pipeline/layout/xpsLayoutDelivery.h"
+#include "pipeline/layout/xpsLayoutInserts.h"
+#include "pipeline/layout/xpsLayoutNUp.h"
+#include "pipeline/layout/xpsLayoutOrder.h"
+#include "pipeline/layout/xpsLayoutPlacement.h"
 #include "printticket/ptTicket.h"
 
 xpsLayoutChain::xpsLayoutChain(const xpsLayoutContext_t& context, xpsCopies_t& copies) : xpsLayout(context) {
@@ -9,15 +14,73 @@ xpsLayoutChain::xpsLayoutChain(const xpsLayoutContext_t& context, xpsCopies_t& c
 
     insertNext(std::make_unique<xpsPageSink>(context, copies));
     append<xpsPageLoad>();
+    appendPageStages();
+    appendSheetStages();
     append<xpsLayoutCsmSideReorder>();
-    if (ticket && context.consumer.capsSmartCollate() &&
-        ((ticket->isDocumentCollate() && config.featureDocCollate()) ||
-         (!ticket->isJobCollate() && config.featureJobCopyCount()))) {
-        append<xpsPageSmartCollate>(copies);
+    appendFinishingStages();
+    appendIf<xpsPageSmartCollate>(ticket && context.consumer.capsSmartCollate() &&
+                                      ((ticket->isDocumentCollate() && config.featureDocCollate()) ||
+                                       (!ticket->isJobCollate() && config.featureJobCopyCount())),
+                                  copies);
+}
+
+// These see the document's pages, with their own numbers.
+void xpsLayoutChain::appendPageStages() {
+    const cfgBase& config = settings();
+    appendIf<xpsLayoutMediaException>(hasExceptions());
+    appendIf<xpsLayoutWatermark>(config.featureWatermarks() && config.wmZoom());
+    appendIf<xpsLayoutScale>(config.featureScaling(), !isBooklet() && !asksForNUp());
+    appendIf<xpsLayoutWatermark>(config.featureWatermarks() && !config.wmZoom());
+    appendIf<xpsLayoutWatermarkException>(hasExceptions());
+}
+
+// These make sides of the pages, and sheets of the sides.
+void xpsLayoutChain::appendSheetStages() {
+    const cfgBase& config = settings();
+    const ptTicket* ticket = context().ticket;
+    appendIf<xpsLayoutBooklet>(isBooklet());
+    appendCover(ticket ? ticket->getCoverFront() : nullptr, xpsPageMark::FrontCover);
+    appendIf<xpsLayoutNUp>(!isBooklet() && config.featureNUp() && asksForNUp());
+    appendIf<xpsLayoutOverlay>(config.featureOverlays());
+    appendIf<xpsLayoutOverlayException>(hasExceptions());
+    appendIf<xpsLayoutBlankException>(hasExceptions());
+    appendIf<xpsLayoutDuplex>(xpsIsDuplex(context()));
+    appendCover(ticket ? ticket->getCoverBack() : nullptr, xpsPageMark::BackCover);
+}
+
+// These follow the output module's own ordering of the sides.
+void xpsLayoutChain::appendFinishingStages() {
+    const cfgBase& config = settings();
+    const ptTicket* ticket = context().ticket;
+    const ptDocumentInterleaves* interleaves = ticket ? ticket->getDocumentInterleaves() : nullptr;
+    const ptBinding* binding = ticket ? ticket->getBinding() : nullptr;
+    if (config.featureInterleaves() && interleaves && interleaves->kind() != ptInterleavesKind::NoInterleaves) {
+        append<xpsLayoutInterleave>(*interleaves);
+    }
+    appendIf<xpsLayoutPoster>(config.featurePoster());
+    appendIf<xpsLayoutMirror>(config.featureMirrorImage() && ticket);
+    appendIf<xpsLayoutBindingShift>(config.featureBindingShift() && binding && binding->isEdgeBinding());
+    appendIf<xpsLayoutReverse>(IsReversed(config, ticket));
+}
+
+void xpsLayoutChain::appendCover(const ptZelCover* cover, xpsPageMark end) {
+    if (settings().featureZelCovers() && cover && cover->kind() != ptZelCoverKind::NoCover) {
+        append<xpsLayoutZelCover>(*cover, end);
     }
 }
 
-void xpsLayoutChain::documentBegun() {}
+void xpsLayoutChain::documentBegun() {
+    appendIf<xpsLayoutManualDuplex>(xpsIsDuplex(context()) && context().consumer.capsManualDuplex());
+}
+
+bool xpsLayoutChain::hasExceptions() const {
+    return settings().featureExceptions() && context().ticket && !context().ticket->exceptions().empty();
+}
+
+bool xpsLayoutChain::asksForNUp() const {
+    const ptNUp* nUp = context().ticket ? context().ticket->getNUp() : nullptr;
+    return nUp && nUp->pagesPerSheet() > 1;
+}
 
 bool xpsLayoutChain::isBooklet() const {
     return settings().featureBooklet() && context().ticket && context().ticket->isDocumentBooklet();

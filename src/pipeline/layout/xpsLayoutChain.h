@@ -3,6 +3,8 @@
 #include "pipeline/layout/xpsLayout.h"
 #include "pipeline/xpsCopies.h"
 
+class ptZelCover;
+
 // The stages that one document's ticket and the settings call for, in the order in which pages pass them. The chain
 // is their head: push each page into it, and flush it after every pass over the document.
 class xpsLayoutChain final : public xpsLayout {
@@ -21,6 +23,20 @@ private:
     void append(Args&&... args) {
         last_ = &last_->insertNext(std::make_unique<Stage>(context(), std::forward<Args>(args)...));
     }
+
+    template <class Stage, class... Args>
+    void appendIf(bool wanted, Args&&... args) {
+        if (wanted) {
+            append<Stage>(std::forward<Args>(args)...);
+        }
+    }
+
+    void appendPageStages();
+    void appendSheetStages();
+    void appendFinishingStages();
+    void appendCover(const ptZelCover* cover, xpsPageMark end);
+    bool hasExceptions() const;
+    bool asksForNUp() const;
 
     xpsLayout* last_ = this;  // the stage before the sink
 };

@@ -1,0 +1,72 @@
+// The stages that add watermarks and overlays, and those that treat chosen pages differently. They hold nothing.
+// An exception stage serves all the exceptions of its kind in the document's ticket, in their order.
+#pragma once
+
+#include "pipeline/layout/xpsLayout.h"
+#include "printticket/features/ptDocumentException.h"
+#include "printticket/ptTicketLists.h"
+
+class xpsLayoutWatermark final : public xpsLayout {
+public:
+    using xpsLayout::xpsLayout;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+};
+
+class xpsLayoutOverlay final : public xpsLayout {
+public:
+    using xpsLayout::xpsLayout;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+    bool flush() override;
+
+private:
+    uint32_t sides_ = 0;  // blank ones count too
+};
+
+template <class Exception>
+class xpsLayoutException : public xpsLayout {
+public:
+    // The document has a ticket.
+    explicit xpsLayoutException(const xpsLayoutContext_t& context) : xpsLayout(context) {
+        for (const auto& exception : context.ticket->exceptions()) {
+            if (const auto* ours = dynamic_cast<const Exception*>(exception.get())) {
+                rules_.push_back({*ours, {}});
+            }
+        }
+    }
+
+protected:
+    struct Rule {
+        const Exception& exception;
+        ptPageTicketList tickets;  // that it has derived
+    };
+
+    std::vector<Rule> rules_;
+};
+
+class xpsLayoutMediaException final : public xpsLayoutException<ptMediaException> {
+public:
+    using xpsLayoutException::xpsLayoutException;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+};
+
+// A sheet stays on its side of the page in reading order, also when the document is then printed in reverse.
+class xpsLayoutBlankException final : public xpsLayoutException<ptBlankException> {
+public:
+    using xpsLayoutException::xpsLayoutException;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+
+private:
+    xpsPageQueue withBlankSheet(std::unique_ptr<xpsPage> page, Rule& rule);
+};
+
+class xpsLayoutWatermarkException final : public xpsLayoutException<ptWatermarkException> {
+public:
+    using xpsLayoutException::xpsLayoutException;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+};
+
+class xpsLayoutOverlayException final : public xpsLayoutException<ptOverlayException> {
+public:
+    using xpsLayoutException::xpsLayoutException;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+};

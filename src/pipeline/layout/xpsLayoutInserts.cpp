@@ -1,0 +1,92 @@
+#include "pipeline/layout/xpsLayoutInserts.h"
+
+bool xpsLayoutZelCover::pagePush(std::unique_ptr<xpsPage> page) {
+    if (done_) {
+        return passOn(std::move(page));
+    }
+    held_.push_back(std::move(page));
+    const size_t wanted = cover_.kind() == ptZelCoverKind::PrintBoth ? 2 : 1;
+    if (end_ == xpsPageMark::FrontCover) {
+        done_ = held_.size() == wanted;
+        return !done_ || coverEmit();
+    }
+    if (held_.size() <= wanted) {
+        return true;
+    }
+    page = std::move(held_.front());
+    held_.pop_front();
+    return passOn(std::move(page));
+}
+
+bool xpsLayoutZelCover::flush() {
+    done_ = false;
+    return (held_.empty() || coverEmit()) && xpsLayout::flush();
+}
+
+bool xpsLayoutZelCover::coverEmit() {
+    const auto tickets = xpsSheetTickets_t::Derive(tickets_, held_.front()->ticket(), cover_.media(), context());
+    const cmnPoint_t size = held_.front()->pageSize(tickets.front);
+    const ptZelCoverKind kind = cover_.kind();
+
+    xpsPageQueue sheet;
+    const auto sideAdd = [&](ptTicket* ticket, bool printed) {
+        if (printed && !held_.empty()) {
+            sheet.push_back(std::move(held_.front()));
+            held_.pop_front();
+            sheet.back()->ticketSet(ticket);
+        } else {
+            sheet.push_back(createBlank(size, ticket));
+        }
+        sheet.back()->mark(end_);
+    };
+    // A one-sided sheet has no back to print on, so PrintBack uses its front.
+    sideAdd(tickets.front, kind == ptZelCoverKind::PrintBack ? !tickets.back : kind != ptZelCoverKind::BlankCover);
+    if (tickets.back) {
+        sideAdd(tickets.back, kind == ptZelCoverKind::PrintBack || kind == ptZelCoverKind::PrintBoth);
+    }
+
+    if (kind == ptZelCoverKind::BlankCover && end_ == xpsPageMark::BackCover) {
+        return passOn(held_) && passOn(sheet);
+    }
+    return passOn(sheet) && passOn(held_);
+}
+
+xpsLayoutInterleave::xpsLayoutInterleave(const xpsLayoutContext_t& context, const ptDocumentInterleaves& interleaves)
+    : xpsLayout(context),
+      duplicate_(interleaves.kind() == ptInterleavesKind::DuplicateInterleaves),
+      media_(interleaves.media()) {
+    if (duplicate_) {
+        media_.size.reset();  // a copy needs paper of its original's size
+    }
+}
+
+bool xpsLayoutInterleave::pagePush(std::unique_ptr<xpsPage> page) {
+    if (page->hasMark(xpsPageMark::FrontCover | xpsPageMark::BackCover)) {
+        return sheetEmit() && passOn(std::move(page));
+    }
+    if (page->ticket() && page->ticket()->isPageForceFrontSide() && !sheetEmit()) {
+        return false;
+    }
+    sheet_.push_back(std::move(page));
+    return (xpsIsDuplex(context()) && sheet_.size() == 1) || sheetEmit();
+}
+
+bool xpsLayoutInterleave::sheetEmit() {
+    if (sheet_.empty()) {
+        return true;
+    }
+    const auto ticketsOf = [&](const xpsPage& page) {
+        return xpsSheetTickets_t::Derive(tickets_, page.ticket(), media_, context());
+    };
+    ptTicket* const tickets[] = {ticketsOf(*sheet_.front()).front, ticketsOf(*sheet_.back()).back};
+    const cmnPoint_t size = sheet_.front()->pageSize(tickets[0]);
+
+    xpsPageQueue interleave;
+    const size_t sides = duplicate_ ? sheet_.size() : tickets[1] ? 2 : 1;
+    for (size_t side = 0; side < sides; ++side) {
+        interleave.push_back(duplicate_ ? sheet_[side]->copy() : createBlank(size, nullptr));
+        interleave.back()->ticketSet(tickets[side]);
+        interleave.back()->mark(xpsPageMark::Interleave);
+    }
+    return duplicate_ ? passOn(interleave) && passOn(sheet_) : passOn(sheet_) && passOn(interleave);
+}

@@ -1,0 +1,49 @@
+// The stages that decide which pages are fronts and backs, and in which order they leave.
+#pragma once
+
+#include "pipeline/layout/xpsLayout.h"
+#include "printticket/ptTicketLists.h"
+
+// Pairs pages into sheets; a front whose successor cannot share its sheet gets a blank back.
+class xpsLayoutDuplex final : public xpsLayout {
+public:
+    using xpsLayout::xpsLayout;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+    bool flush() override;
+
+private:
+    // Without a back, a blank one is made.
+    bool sheetEmit(std::unique_ptr<xpsPage> back = nullptr);
+
+    std::unique_ptr<xpsPage> front_;
+    const ptTicket* frontTicket_ = nullptr;  // the effective one
+    bool sheetPassed_ = false;
+    ptPageTicketList backTickets_;
+};
+
+// Prints all fronts, has the operator turn the stack, and prints all backs.
+class xpsLayoutManualDuplex final : public xpsLayout {
+public:
+    using xpsLayout::xpsLayout;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+    bool flush() override;
+
+private:
+    bool backsEmit();
+
+    xpsPageQueue fronts_, backs_;
+    bool atBack_ = false;
+    ptPageTicketList binTickets_;
+};
+
+// Emits the sides of a document last to first.
+class xpsLayoutReverse final : public xpsLayout {
+public:
+    using xpsLayout::xpsLayout;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+    bool flush() override { return passOn(pages_) && xpsLayout::flush(); }
+
+private:
+    xpsPageQueue pages_;
+    ptPageTicketList unforcedTickets_;
+};

@@ -1,0 +1,172 @@
+#include "pipeline/layout/xpsLayoutPlacement.h"
+
+#include "printticket/features/ptLayoutFeatures.h"
+#include "printticket/features/ptPageFeatures.h"
+#include "xaml/xamlFixedPage.h"
+
+namespace {
+
+constexpr float kUnitsPerInch = 96;
+
+cmnRectF_t scaled(const cmnRectF_t& r, cmnPoint_t by) {
+    return {r.left * by.x, r.top * by.y, r.right * by.x, r.bottom * by.y};
+}
+
+cmnRectF_t rectOf(cmnPoint_t size) { return {0, 0, size.x, size.y}; }
+
+// Each edge to the nearest device pixel.
+cmnRectF_t snapped(const cmnRectF_t& rect, cmnPoint_t dpi) {
+    if (rect.isEmpty()) {
+        return cmnRectF_t::empty();
+    }
+    const cmnRect_t pixels = scaled(rect, {dpi.x / kUnitsPerInch, dpi.y / kUnitsPerInch}).toRectRound();
+    return scaled(cmnRectF_t::from(pixels), {kUnitsPerInch / dpi.x, kUnitsPerInch / dpi.y});
+}
+
+// The part of the page that is to fill the target.
+cmnRectF_t sourceBox(const xpsPage& page, ptScalingKind kind, const cmnRectF_t& target, cmnPoint_t dpi) {
+    switch (kind) {
+        case ptScalingKind::FitBleedToImageable: return snapped(page.root().bleedBox(), dpi);
+        case ptScalingKind::FitContentToImageable: return snapped(page.root().contentBox(), dpi);
+        case ptScalingKind::FitImageableToImageable: return snapped(page.imageableArea(nullptr, true), dpi);
+        case ptScalingKind::FitMediaToImageable:
+        case ptScalingKind::FitMediaToMedia: return rectOf(page.pageSize(nullptr, true));
+        default: return target;
+    }
+}
+
+// From the target's top left corner to that of content of this size.
+cmnPoint_t alignmentShift(ptScalingAlignment alignment, const cmnRectF_t& target, cmnPoint_t content) {
+    using enum ptScalingAlignment;
+    const cmnPoint_t room{target.width() - content.x, target.height() - content.y};
+    const float outerRoom = float(target.heightOuter()) - content.y;
+    switch (alignment) {
+        case BottomCenter: return {room.x / 2, room.y};
+        case BottomLeft: return {0, outerRoom};
+        case BottomRight: return room;
+        case Center: return room * 0.5f;
+        case LeftCenter: return {0, outerRoom / 2};
+        case RightCenter: return {room.x, room.y / 2};
+        case TopCenter: return {room.x / 2, 0};
+        case TopRight: return {room.x, 0};
+        case TopLeft: break;
+    }
+    return {};
+}
+
+// Sheets along each side; 0 for a count that is no poster.
+int32_t posterSide(const ptTicket* ticket) {
+    const ptPagePoster* poster = ticket ? ticket->getPagePoster() : nullptr;
+    for (const int32_t side : {2, 3, 4, 5}) {
+        if (poster && poster->sheetsPerPage() == side * side) {
+            return side;
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
+cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
+                        bool withGutter) {
+    const bool borderless = ticket && ticket->isPageBorderless();
+    const ptBinding* binding = ticket && withGutter ? ticket->getBinding() : nullptr;
+    return binding ? binding->applyGutter(settings, size, orientation, false, true, borderless)
+                   : settings.paperMargins(size, orientation, true, borderless);
+}
+
+bool xpsLayoutScale::pagePush(std::unique_ptr<xpsPage> page) {
+    const ptTicket* ticket = page->isBlank() ? nullptr : effectiveTicket(*page);
+    if (ticket && ticket->getPageScaling() && ticket->getPageScaling()->kind() != ptScalingKind::None) {
+        scale(*page, *ticket);
+    }
+    return passOn(std::move(page));
+}
+
+void xpsLayoutScale::scale(xpsPage& page, const ptTicket& ticket) const {
+    const ptPageScaling& scaling = *ticket.getPageScaling();
+    const ptScalingKind kind = scaling.kind();
+    const ptResolution_t stated = ticket.getPageResolution().value_or(ptResolution_t{});
+    const bool hasResolution = stated.x > 0 && stated.y > 0;
+    const cmnPoint_t dpi =
+        hasResolution ? cmnPoint_t{float(stated.x), float(stated.y)} : cmnPoint_t{kUnitsPerInch, kUnitsPerInch};
+    const cmnPoint_t sheet = page.pageSize(&ticket, true);
+
+    cmnRectF_t target = rectOf(sheet);
+    if (kind != ptScalingKind::FitMediaToMedia) {
+        const float inset = hasResolution ? kUnitsPerInch / dpi.x : 0;
+        const cmnRectF_t area =
+            snapped(xpsSheetArea(settings(), &ticket, page.pageSize(&ticket), page.orientation(&ticket), alone_), dpi);
+        target = {area.left + inset, area.top + inset, area.right - inset, area.bottom - inset};
+    }
+    const cmnRectF_t source = sourceBox(page, kind, target, dpi);
+    if (target.isEmpty() || source.isEmpty()) {
+        return;
+    }
+
+    const float fit = std::min(target.width() / source.width(), target.height() / source.height());
+    const bool custom = kind == ptScalingKind::Custom || kind == ptScalingKind::CustomSquare;
+    const cmnPoint_t factor =
+        custom ? cmnPoint_t{float(scaling.scale().x), float(scaling.scale().y)} * 0.01f : cmnPoint_t{fit, fit};
+    const cmnPoint_t offset{ptMicronsToUnits(float(scaling.offset().x)), ptMicronsToUnits(float(scaling.offset().y))};
+    const cmnPoint_t shift =
+        offset - cmnPoint_t{source.left * factor.x, source.top * factor.y} +
+        alignmentShift(scaling.alignment(), target, {source.width() * factor.x, source.height() * factor.y}) +
+        cmnPoint_t{target.left, target.top};
+    page.contentsWrap({factor.x, 0, 0, factor.y, shift.x, shift.y});
+    page.root().setSize(sheet.x, sheet.y);
+}
+
+bool xpsLayoutPoster::pagePush(std::unique_ptr<xpsPage> page) {
+    const ptTicket* ticket = page->isBlank() ? nullptr : effectiveTicket(*page);
+    const int32_t side = posterSide(ticket);
+    if (side == 0) {
+        return passOn(std::move(page));
+    }
+    const cmnPoint_t sheet = page->pageSize(ticket, true);
+    page->root().setSize(sheet.x, sheet.y);
+    const cmnRectF_t area = page->imageableArea(ticket, true);
+    const auto factor = float(side);
+
+    for (int32_t index = 0; index < side * side; ++index) {
+        std::unique_ptr<xpsPage> tile = index + 1 < side * side ? page->copy() : std::move(page);
+        tile->contentsWrap(
+            {factor, 0, 0, factor, area.left * (1 - factor) - float(index % side) * float(area.widthOuter()),
+             area.top * (1 - factor) - float(index / side) * float(area.heightOuter())},
+            area);
+        if (!passOn(std::move(tile))) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool xpsLayoutMirror::pagePush(std::unique_ptr<xpsPage> page) {
+    const ptTicket* ticket = page->isBlank() ? nullptr : effectiveTicket(*page);
+    if (ticket && ticket->getPageMirrorImage() != ptMirror::None) {
+        const cmnPoint_t size = page->pageSize(ticket, true);
+        page->contentsWrap(ticket->getPageMirrorImage() == ptMirror::Width ? cmnMatrix_t(-1, 0, 0, 1, size.x, 0)
+                                                                           : cmnMatrix_t(1, 0, 0, -1, 0, size.y));
+    }
+    return passOn(std::move(page));
+}
+
+bool xpsLayoutBindingShift::pagePush(std::unique_ptr<xpsPage> page) {
+    const ptTicket& ticket = *effectiveTicket(*page);
+    const bool back = atBack_ && ticket.isDuplex() && !ticket.isPageForceFrontSide();
+    atBack_ = !back;
+    if (!page->isBlank()) {
+        const cmnRectF_t area = page->imageableArea(&ticket, true);
+        const cmnRectF_t free = context().ticket->getBinding()->applyGutter(
+            settings(), page->pageSize(&ticket), page->orientation(&ticket), back, true, ticket.isPageBorderless());
+        const cmnPoint_t shift{free.left - area.left, free.top - area.top};
+        page->contentsWrap({1, 0, 0, 1, shift.x, shift.y},
+                           cmnRectF_t{area.left, area.top, free.right - shift.x, free.bottom - shift.y});
+    }
+    return passOn(std::move(page));
+}
+
+bool xpsLayoutBindingShift::flush() {
+    atBack_ = false;
+    return xpsLayout::flush();
+}

@@ -1,0 +1,46 @@
+// The stages that change where a page's content lands on its sheet. They hold nothing, and leave blank pages alone.
+#pragma once
+
+#include "pipeline/layout/xpsLayout.h"
+
+// The imageable area of a front side in its own orientation; `withGutter`, less the gutter of the ticket's binding.
+// The ticket may be null.
+cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
+                        bool withGutter);
+
+class xpsLayoutScale final : public xpsLayout {
+public:
+    // A page that is `alone` on its sheet keeps clear of the binding.
+    xpsLayoutScale(const xpsLayoutContext_t& context, bool alone) : xpsLayout(context), alone_(alone) {}
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+
+private:
+    void scale(xpsPage& page, const ptTicket& ticket) const;
+
+    const bool alone_;
+};
+
+// Enlarges the imageable area of a page over a square of sheets, in reading order.
+class xpsLayoutPoster final : public xpsLayout {
+public:
+    using xpsLayout::xpsLayout;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+};
+
+class xpsLayoutMirror final : public xpsLayout {
+public:
+    using xpsLayout::xpsLayout;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+};
+
+// Keeps content out of the binding gutter: it is moved away from a left or top edge, and cut at the other two.
+class xpsLayoutBindingShift final : public xpsLayout {
+public:
+    // The document's ticket has a binding.
+    using xpsLayout::xpsLayout;
+    bool pagePush(std::unique_ptr<xpsPage> page) override;
+    bool flush() override;
+
+private:
+    bool atBack_ = false;
+};
