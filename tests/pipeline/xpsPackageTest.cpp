@@ -64,7 +64,8 @@ TEST(xpsPackage, SharesCopiesOutBetweenItselfAndTheDevice) {
         {documentTwice + documentCollated, {2, 1}, copyFeaturesOn, false, "{ ( 1 2 ) ( 1 2 ) ( 3 ) ( 3 ) }"},
         {documentTwice + documentCollated, {2, 1}, allButPages, true, "{ ( 1 2 ) ( 1 2 ) ( 3x2 ) }"},
         {jobTwice + jobCollated + documentCollated, {1}, copyFeaturesOn, true, "{ ( 1 1 ) }"},
-        {testParameter("psk:PageCopies", 2) + testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge"),
+        {testParameter("psk:PageCopies", 2) + testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge") +
+             testFeature("psk:PageMediaSize", "psk:ISOA4"),
          {4},
          copyFeaturesOn,
          false,

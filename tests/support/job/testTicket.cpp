@@ -14,26 +14,48 @@ std::string testTicket(std::string_view content) {
     return cmnFormat("<psf:PrintTicket version='1'%s>%s</psf:PrintTicket>", declarations, content);
 }
 
-std::string testFeature(std::string_view name, std::string_view option, std::string_view content) {
-    return cmnFormat("<psf:Feature name='%s'><psf:Option name='%s'>%s</psf:Option></psf:Feature>", name, option,
-                     content);
+std::string testElement(std::string_view element, std::string_view name, std::string_view content) {
+    return cmnFormat("<psf:%s%s>%s</psf:%s>", element, name.empty() ? "" : cmnFormat(" name='%s'", name), content,
+                     element);
+}
+
+std::string testValue(std::string_view type, std::string_view text) {
+    return cmnFormat("<psf:Value xsi:type='xsd:%s'>%s</psf:Value>", type, text);
+}
+
+std::string testFeature(std::string_view name, std::string_view option, std::string_view content,
+                        std::string_view subFeatures) {
+    return testElement("Feature", name, testElement("Option", option, content).append(subFeatures));
 }
 
 std::string testScored(std::string_view name, int value) {
-    return cmnFormat(
-        "<psf:ScoredProperty name='%s'><psf:Value xsi:type='xsd:integer'>%d</psf:Value></psf:ScoredProperty>", name,
-        value);
+    return testElement("ScoredProperty", name, testValue("integer", std::to_string(value)));
+}
+
+std::string testScored(std::string_view name, std::string_view value, std::string_view more) {
+    return testElement("ScoredProperty", name, testValue("string", value).append(more));
+}
+
+std::string testScoredRef(std::string_view name, std::string_view parameter, std::string_view more) {
+    return testElement("ScoredProperty", name, testElement("ParameterRef", parameter).append(more));
+}
+
+std::string testEmbedded(std::string_view base64) {
+    return testElement("Property", "zel:Embedded", testValue("string", base64));
+}
+
+std::string testMediaAndBin(std::string_view type, int bin) {
+    return testFeature("zel:MediaType", type) +
+           testFeature("zel:InputBin", "psk:Manual",
+                       testElement("Property", "zel:SelectionIndex", testValue("integer", std::to_string(bin))));
 }
 
 std::string testParameter(std::string_view name, int value) {
-    return cmnFormat(
-        "<psf:ParameterInit name='%s'><psf:Value xsi:type='xsd:integer'>%d</psf:Value></psf:ParameterInit>", name,
-        value);
+    return testElement("ParameterInit", name, testValue("integer", std::to_string(value)));
 }
 
 std::string testParameter(std::string_view name, std::string_view value) {
-    return cmnFormat("<psf:ParameterInit name='%s'><psf:Value xsi:type='xsd:string'>%s</psf:Value></psf:ParameterInit>",
-                     name, value);
+    return testElement("ParameterInit", name, testValue("string", value));
 }
 
 std::string testResolution(int dpi) {
