@@ -16,7 +16,7 @@ constexpr double kFullTurn = 2 * std::numbers::pi;
 using Cubic = std::array<cmnPoint_t, 4>;
 
 // At least four times the distance of the curve from its chord.
-float flatness(const Cubic& q) {
+inline float flatness(const Cubic& q) {
     const cmnPoint_t a = q[0] * 2 + q[3] - q[1] * 3, b = q[3] * 2 + q[0] - q[2] * 3;
     return std::max(std::fabs(a.x), std::fabs(b.x)) + std::max(std::fabs(a.y), std::fabs(b.y));
 }

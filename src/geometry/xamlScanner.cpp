@@ -81,40 +81,58 @@ xamlRowIndex::xamlRowIndex(const xamlGeomView_t& geometry) {
     stretches_.push_back({uint32_t(geometry.figures.size()), 0, 0, 0});
 }
 
-bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlRowIndex* index) {
-    edges_.clear();
-    if (window.isEmpty())
-        return false;
+// Adds the edges `first` up to `end` of a figure, of which the last closes it. Whether an edge meets a row, and which
+// way it runs, cannot be predicted, so the loop decides both without branching.
+bool xamlScanner::addEdges(std::span<const cmnPoint_t> points, size_t first, size_t end, const cmnRect_t& window) {
+    if (first >= end) {
+        return true;
+    }
     const double top = window.top, bottom = window.bottom;
-    const auto rowOf = [=](float y) { return int32_t(std::clamp(y + 0.5, top, bottom) - top); };
-    const auto add = [&](cmnPoint_t a, cmnPoint_t b) {
-        int32_t first = rowOf(a.y), end = rowOf(b.y);
-        if (first == end)
-            return;
-        const bool upward = first > end;
-        if (upward) {
-            std::swap(a, b);
-            std::swap(first, end);
-        }
-        edges_.push_back({a.x, a.y, (double(b.x) - a.x) / (double(b.y) - a.y), first, end, upward});
-    };
+    const auto rowOf = [=](float y) { return int32_t(std::min(bottom, std::max(top, y + 0.5)) - top); };
+    Edge* const edges = atLeast(edges_, edgeCount_ + end - first);
+    size_t count = edgeCount_;
+    int32_t fromRow = rowOf(points[first].y);
+    bool finite = true;
+    forEdges(points, first, end, [&](const cmnPoint_t& from, const cmnPoint_t& to) {
+        const int32_t toRow = rowOf(to.y);
+        const bool upward = toRow < fromRow;
+        Edge& edge = edges[count];
+        edge.upper = *(upward ? &to : &from);
+        edge.dxdy = (double(to.x) - from.x) / (double(to.y) - from.y);
+        edge.firstRow = std::min(fromRow, toRow);
+        edge.endRow = std::max(fromRow, toRow);
+        edge.upward = upward;
+        count += fromRow != toRow;
+        fromRow = toRow;
+        finite &= xamlIsFinite(to);
+    });
+    edgeCount_ = count;
+    return finite;
+}
+
+bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlRowIndex* index) {
+    edgeCount_ = 0;
+    if (window.isEmpty()) {
+        return false;
+    }
+    bool finite = true;
     const auto addStretch = [&](const xamlRowIndex::Stretch& from, const xamlRowIndex::Stretch& to) {
         for (size_t figure = from.figure; figure <= to.figure && figure < geometry.figures.size(); ++figure) {
             const auto points = filledPoints(geometry, figure);
-            forEdges(points, figure == from.figure ? from.edge : 0, figure == to.figure ? to.edge : points.size(), add);
+            finite &= addEdges(points, figure == from.figure ? from.edge : 0,
+                               figure == to.figure ? to.edge : points.size(), window);
         }
     };
-
-    if (index) {
-        const auto& stretches = index->stretches_;
-        for (size_t i = 0; i + 1 < stretches.size(); ++i) {
-            if (stretches[i].bottom >= top && stretches[i].top <= bottom)
-                addStretch(stretches[i], stretches[i + 1]);
-        }
-    } else if (std::ranges::all_of(geometry.points, xamlIsFinite)) {
+    if (!index) {
         addStretch({}, {uint32_t(geometry.figures.size()), 0, 0, 0});
     }
-    return !edges_.empty();
+    for (size_t i = 0; index && i + 1 < index->stretches_.size(); ++i) {
+        const xamlRowIndex::Stretch& stretch = index->stretches_[i];
+        if (stretch.bottom >= double(window.top) && stretch.top <= double(window.bottom)) {
+            addStretch(stretch, index->stretches_[i + 1]);
+        }
+    }
+    return finite && edgeCount_ != 0;
 }
 
 void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
@@ -146,13 +164,14 @@ void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
     const int32_t height = window.height();
     rowCounts_.assign(size_t(height) + 1, 0);
     uint32_t* const counts = rowCounts_.data();
-    for (const Edge& edge : edges_) {
+    const std::span<const Edge> edges(edges_.data(), edgeCount_);
+    for (const Edge& edge : edges) {
         ++counts[edge.firstRow];
         --counts[edge.endRow];
     }
 
     // Each batch looks at all edges, so it must hold enough crossings to be worth that.
-    const size_t batchSize = std::max(kBatchCrossings, 4 * edges_.size());
+    const size_t batchSize = std::max(kBatchCrossings, 4 * edges.size());
     uint32_t active = 0;
     for (int32_t first = 0, end = 0; first < height; first = end) {
         // counts[y] turns from the change in the number of edges into the place of the row's next crossing.
@@ -163,11 +182,11 @@ void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
             total += active;
         }
         uint32_t* const crossings = atLeast(crossings_, total);
-        for (const Edge edge : edges_) {
+        for (const Edge edge : edges) {
             const int32_t from = std::max(edge.firstRow, first), to = std::min(edge.endRow, end);
             double centre = double(window.top) + from + 0.5;
             for (int32_t y = from; y < to; ++y, centre += 1) {
-                crossings[counts[y]++] = column(edge.x + (centre - edge.y) * edge.dxdy) * 2 + edge.upward;
+                crossings[counts[y]++] = column(edge.upper.x + (centre - edge.upper.y) * edge.dxdy) * 2 + edge.upward;
             }
         }
         uint32_t start = 0;

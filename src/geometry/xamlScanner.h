@@ -68,18 +68,20 @@ public:
 
 private:
     struct Edge {
-        double x, y;  // the upper end
+        cmnPoint_t upper;
         double dxdy;
         int32_t firstRow, endRow;  // within the window, relative to its top
         uint32_t upward;
     };
 
+    bool addEdges(std::span<const cmnPoint_t> points, size_t first, size_t end, const cmnRect_t& window);
     bool collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlRowIndex* index);
     void sortCrossings(std::span<uint32_t> crossings, uint32_t width);
     template <class Column, class Row>
     void scanRows(const cmnRect_t& window, Column column, Row row);
 
     std::vector<Edge> edges_;
+    size_t edgeCount_ = 0;  // in use
     std::vector<uint32_t> rowCounts_;
     std::vector<uint32_t> crossings_;
     std::vector<uint32_t> histogram_;
