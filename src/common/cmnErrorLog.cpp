@@ -62,10 +62,14 @@ void cmnErrorLog::ThrowRecorded(const char* function, const cmnStringA& message)
     throw exception;
 }
 
+bool cmnErrorLog::IsRecorded(const std::exception& exception) noexcept {
+    const auto* own = dynamic_cast<const cmnException*>(&exception);
+    return own && own->recorded();
+}
+
 void cmnErrorLog::RecordCaught(cmnErrorCategory category, const char* function, const std::exception& exception,
                                cmnErrorCode code) noexcept {
-    const auto* own = dynamic_cast<const cmnException*>(&exception);
-    if (!tActive || (own && own->recorded())) {
+    if (!tActive || IsRecorded(exception)) {
         return;
     }
     try {

@@ -87,6 +87,8 @@ public:
         ThrowRecorded(function, Required().record(category, code, function, format, {args...}));
     }
 
+    // Whether the exception came from a log, which has its event already.
+    static bool IsRecorded(const std::exception& exception) noexcept;
     // For an exception that is not passed on: records "Exception - %s" unless it came from a log in the first
     // place. Does nothing on a thread without a log.
     static void RecordCaught(cmnErrorCategory category, const char* function, const std::exception& exception,

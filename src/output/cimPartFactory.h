@@ -11,6 +11,10 @@ class cimPartFactory final : public xpsPartFactory {
 public:
     cimPartFactory(gphMemMgr& memMgr, gphColorMgr& colorMgr) : memMgr_(memMgr), colorMgr_(colorMgr) {}
 
+    std::unique_ptr<opcPart> create(cmnStringView name, opcPartType_t type, opcPackage& package) override;
+    std::unique_ptr<opcPart> create(cmnStringView name, cmnStreamRef stream, opcPartType_t type,
+                                    opcPackage& package) override;
+
 private:
     gphMemMgr& memMgr_;
     gphColorMgr& colorMgr_;

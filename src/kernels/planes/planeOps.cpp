@@ -131,11 +131,6 @@ private:
     ptrdiff_t wholePeriods_ = 0;
 };
 
-ptrdiff_t wrap(ptrdiff_t value, ptrdiff_t period) {
-    const ptrdiff_t rest = value % period;
-    return rest < 0 ? rest + period : rest;
-}
-
 }  // namespace
 
 void planeFill(const pixSurface_t& destination, const cmnRect_t& rect, const void* value,
@@ -208,9 +203,10 @@ void planeTileFill(const pixSurface_t& destination, const cmnRect_t& rect, const
         return;
     }
     const ptrdiff_t depth = destination.bitsPerPixel;
-    const ptrdiff_t firstBit = wrap(phase.x, tile.size.width) * depth;
+    const ptrdiff_t firstBit = cmnFloorMod<ptrdiff_t>(phase.x, tile.size.width) * depth;
     writePacked(destination, rect, coverage, [&](ptrdiff_t y) {
-        return TileStream(tile.rows.row(wrap(phase.y + y, tile.size.height)), tile.size.width * depth, firstBit);
+        return TileStream(tile.rows.row(cmnFloorMod<ptrdiff_t>(phase.y + y, tile.size.height)), tile.size.width * depth,
+                          firstBit);
     });
 }
 

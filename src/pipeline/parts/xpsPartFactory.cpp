@@ -1,5 +1,6 @@
 #include "pipeline/parts/xpsPartFactory.h"
 
+#include "image/codec/xpsImage.h"
 #include "pipeline/parts/xpsDiscard.h"
 #include "pipeline/parts/xpsDocument.h"
 #include "pipeline/xpsMessage.h"
@@ -26,6 +27,10 @@ PartPtr xpsPartFactory::create(cmnStringView name, opcPartType_t type, opcPackag
             case IccProfile: return std::make_unique<xpsProfile>(name, package);
             case PrintTicket: return std::make_unique<ptTicket>(name, package);
             case ResourceDictionary: return std::make_unique<xpsResourceDict>(name, package);
+            case Jpeg:
+            case Png:
+            case Tiff:
+            case HdPhoto: return std::make_unique<xpsImage>(name, type, package);
             default: return opcPartFactory::create(name, type, package);
         }
     };
@@ -34,6 +39,16 @@ PartPtr xpsPartFactory::create(cmnStringView name, opcPartType_t type, opcPackag
 
 PartPtr xpsPartFactory::create(cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package) {
     return xpsGuarded(kCreate, [&]() -> PartPtr {
+        if (type == UnknownImage) {
+            type = xpsImage::TypeDetect(*stream);
+            if (type == UnknownImage) {
+                xpsFail(kCreate, "Unable to determine image type from stream; uri: %ls",
+                        name.empty() ? u"<nul>" : name);
+            }
+        }
+        if (opcIsImageType(type)) {
+            return std::make_unique<xpsImage>(name, std::move(stream), type, package);
+        }
         switch (type) {
             case IccProfile: return std::make_unique<xpsProfile>(name, std::move(stream), package);
             case PrintTicket: return std::make_unique<ptTicket>(name, package, nullptr, std::move(stream));

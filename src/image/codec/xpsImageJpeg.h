@@ -1,0 +1,17 @@
+#pragma once
+
+#include "image/codec/xpsImageRowCore.h"
+
+// Grey, RGB and CMYK, through libjpeg. CMYK comes as it is stored, and data that ends early still decodes.
+class xpsImageJpeg : public xpsImageRowCore {
+public:
+    xpsImageJpeg();
+
+    bool isAlpha(xpsImage&) override { return false; }
+
+protected:
+    xpsImageInfo_t queryInfo(xpsImage& part) override;
+    std::unique_ptr<xpsImageRowReader> openRows(xpsImage& part, bool forAlphaCheck) override;
+    bool scanRows(xpsImage&, uint8_t*, const xpsImageRowCallback&) override { return false; }
+    bool writeImage(xpsImage&, const xpsImageInfo_t&, pixConstRows_t, pixConstRows_t) override;
+};

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "image/codec/xpsImageCore.h"
+
+// A library's decoder, open on a stream and delivering whole rows from the top down.
+class xpsImageRowReader {
+public:
+    explicit xpsImageRowReader(cmnStreamRef stream) : stream_(std::move(stream)) {}
+    virtual ~xpsImageRowReader() = default;
+    xpsImageRowReader(const xpsImageRowReader&) = delete;
+    xpsImageRowReader& operator=(const xpsImageRowReader&) = delete;
+
+    cmnStream& stream() const { return *stream_; }
+
+    // Reads the `count` rows from row `first`, which is the next one.
+    virtual bool readRows(int32_t first, int32_t count, uint8_t* rows, size_t stride) = 0;
+    // The last row at or above `row` that decoding can start from.
+    virtual int32_t entryRow(int32_t /*row*/) const { return 0; }
+
+private:
+    cmnStreamRef stream_;
+};
+
+// The core of a format that decodes in row order.
+//
+// An image too large to keep is asked for one window per band, each a little lower than the one before and overlapping
+// it by a few rows. So the decoder stays open after a window that ends above the last row, with the rows it decoded
+// last; otherwise every band would decode the image from its top.
+class xpsImageRowCore : public xpsImageCore {
+public:
+    void closeDecoder() noexcept override;
+
+protected:
+    using xpsImageCore::xpsImageCore;
+
+    // Null for a failure that needs no message.
+    virtual std::unique_ptr<xpsImageRowReader> openRows(xpsImage& part, bool forAlphaCheck) = 0;
+
+    bool decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) override;
+    bool scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCallback& callback) override;
+
+private:
+    bool resumeAt(xpsImage& part, int32_t row);
+    // Decodes up to the row, unless it is among the recent ones. Null on failure.
+    const uint8_t* recentRow(int32_t row);
+    size_t rowBytes() const { return info().format.rowBytes(info().size.width); }
+    int32_t recentCapacity() const;
+
+    std::unique_ptr<xpsImageRowReader> reader_;
+    uint64_t position_ = 0;              // in the stream, which others may use between two windows
+    std::unique_ptr<uint8_t[]> recent_;  // a ring that holds the rows from oldestRow_ up to nextRow_
+    int32_t oldestRow_ = 0;
+    int32_t nextRow_ = 0;
+};

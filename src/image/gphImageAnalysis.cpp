@@ -1,0 +1,129 @@
+// What a gphImage learns by looking at its pixels: their transparency and their mean.
+#include "image/codec/xpsImageCore.h"
+#include "image/gphImage.h"
+#include "image/transform/gphImagePlacement.h"
+#include "kernels/pixBits.h"
+
+namespace {
+
+// The mean of the rows' means, truncated twice. `share` gives what one row's mean adds to the total.
+template <class Sample, class Share>
+Sample averageChannel(pixConstRows_t rows, const cmnRect_t& rect, uint32_t channel, uint32_t channels, Share share) {
+    float total = 0;
+    for (int32_t y = rect.top; y < rect.bottom; ++y) {
+        uint64_t sum = 0;
+        for (ptrdiff_t x = rect.left; x < rect.right; ++x) {
+            sum += pixLoad<Sample>(rows.row(y), x * channels + channel);
+        }
+        total += share(float(sum / uint32_t(rect.width())));
+    }
+    return cmnSaturate<Sample>(total);
+}
+
+// Of a bitmap whose colour and alpha planes both have samples of this type.
+template <class Sample>
+cmnColor_t avgChannels(const gphBitmap& bitmap, const cmnRect_t& rect) {
+    const auto rowCount = float(rect.height());
+    const gphPlaneFormat_t& format = bitmap.format().planes[0];
+    cmnColor_t color = format.colorLayout();
+    for (uint32_t c = 0; c < format.channels; ++c) {
+        pixStore<Sample>(color.u8, c,
+                         averageChannel<Sample>(bitmap.plane(0).rows(), rect, c, format.channels,
+                                                [factor = 1 / rowCount](float mean) { return mean * factor; }));
+    }
+    if (bitmap.format().hasAlpha()) {
+        constexpr float kUnit = sizeof(Sample) == 1 ? 0.003921569f : 1.5259022e-5f;
+        const Sample alpha =
+            averageChannel<Sample>(bitmap.plane(1).rows(), rect, 0, 1, [=](float mean) { return mean / rowCount; });
+        color.alpha = std::min(alpha * kUnit, 1.0f);
+    }
+    return color;
+}
+
+// Plain samples of 8 or 16 bits, with alpha in a plane of the same width.
+gphFormat_t averagingFormat(const gphBitmap& native) {
+    gphFormat_t standard = native.format();
+    native.format().deriveStandard(standard);
+    gphPlaneFormat_t color = standard.planes[0];
+    if (const gphPalette* palette = native.plane(0).palette) {
+        const cmnColor_t& entry = palette->entries.front();
+        color = {{}, uint16_t(entry.count * entry.sampleBytes() * 8), entry.count};
+    }
+    gphFormat_t format;
+    format.addPlane(color.flags, color.bitsPerPixel, color.channels);
+    if (native.format().hasAlpha()) {
+        format.addPlane(gphPlaneFormatFlag::Alpha | gphPlaneFormatFlag::InkOnes, color.bitsPerChannel());
+    }
+    return format;
+}
+
+cmnColor_t averageOf(const gphBitmap& native, const cmnRect_t& box) {
+    const gphBitmapStatic part(native, {box.left & ~7, box.top, box.right, box.bottom});
+    gphBitmapFeral plain(averagingFormat(native), part.bounds());
+    if (!gphBitmap::convert(part, plain)) {
+        throw cmnException("gphImage::getAvgColor", "No conversion for the image's format");
+    }
+    if (plain.plane(0).isPremultiplied()) {
+        plain.undoPreMultAlpha();
+    }
+    const cmnRect_t rect = box.translated(-plain.origin().x, -plain.origin().y);
+    return plain.format().planes[0].bitsPerChannel() == 16 ? avgChannels<uint16_t>(plain, rect)
+                                                           : avgChannels<uint8_t>(plain, rect);
+}
+
+}  // namespace
+
+bool gphImage::getAvgColor(gphImageColor_t& color, const cmnRectF_t& viewbox, xpsProfile* profile) {
+    cmnRectF_t whole, clipped;
+    loadDim(viewbox, whole, clipped);
+    loadFormat();
+    syncProfile();
+    const cmnRect_t box = gphImageViewbox_t{whole, clipped, header().size}.pixels();
+    const gphBitmapLease native = loadNative(sourceRect(box));
+    try {
+        // A brush's profile has no say over a palette.
+        color = {!native->plane(0).palette && fits(profile) ? profile : profile_, averageOf(*native, box)};
+    } catch (const std::exception& exception) {
+        if (!cmnErrorLog::IsRecorded(exception)) {
+            cmnErrorLog::Record(cmnErrorCategory::Color, cmnErrorCode::Failure, "gphImage::getAvgColor",
+                                "color conversion failed; Exception - %s", exception.what());
+        }
+        return false;
+    }
+    const float share = clipped.height() * clipped.width() / (whole.height() * whole.width());
+    color.value.alpha *= clipped.isEmpty() || !(share > 0) ? 0 : share;
+    return true;
+}
+
+gphImage::AlphaFacts_t gphImage::scanAlpha() {
+    const gphFormat_t& format = loadFormat();
+    const uint32_t index = format.alphaPlane();
+    AlphaFacts_t facts;
+    const auto scan = [&](const gphBitmap& bitmap) {
+        bool opaque = false;
+        facts.twoValued = bitmap.plane(index).scanAlpha(format.planes[index], opaque);
+        facts.allOpaque &= facts.twoValued && opaque;
+        return facts.twoValued;
+    };
+    const cmnRect_t all = bounds();
+    const bool fitsInMemory = format.storageSize(uint32_t(all.right), uint32_t(all.bottom)) < memMgr_.available();
+    if (fitsInMemory || whole_.isValid() || header().format.has(XPS_IMGFMT_INTERLACED) ||
+        !gphIsDrawable(header().format)) {
+        scan(*loadNative(all));
+        return facts;
+    }
+    const gphBitmapFeral row(format, uint32_t(all.right), 1);
+    if (!decodeForAlphaCheck(bufferOf(row, 0), bufferOf(row, 1), [&](int32_t) { return scan(row); })) {
+        xpsImageThrow(cmnErrorCode::Failure, "gphImage::isAlpha", "Failed to decode scans");
+    }
+    return facts;
+}
+
+bool gphImage::isAlphaTwoValued() {
+    if (!alpha_ && xpsImage::isAlpha()) {
+        alpha_ = header().format.has(XPS_IMGFMT_KEYED_BINARY) ? AlphaFacts_t{true, false} : scanAlpha();
+    }
+    return alpha_ && alpha_->twoValued;
+}
+
+bool gphImage::isAlpha() { return xpsImage::isAlpha() && !isAlphaTwoValued(); }

@@ -1,0 +1,250 @@
+#include "image/gphImageTransformed.h"
+
+#include "common/cmnErrorLog.h"
+#include "config/cfgBase.h"
+#include "image/gphImageClrCnvrted.h"
+#include "image/transform/gphImageRoads.h"
+#include "render/gphOut.h"
+
+namespace {
+
+using enum gphPlaneFormatFlag;
+
+constexpr uint32_t kTileLevel = 48;
+
+// One filling of a result: chooses the order and the road, fetches the source and draws it.
+class Build {
+public:
+    // `working` is the requested format, with an alpha plane where the coverage is to be cut by one.
+    Build(gphImage& image, const gphImageRequest_t& request, const gphImagePlacement_t& placement,
+          const gphFormat_t& working, const gphImageContext_t& context)
+        : image_(image),
+          request_(request),
+          placement_(placement),
+          context_(context),
+          native_(image.loadFormat()),
+          method_(placement.enlarges() ? context.settings.upscaleMethod() : context.settings.downscaleMethod()),
+          convertsFirst_(_chooseOrder(working)),
+          blits_(!isSmooth() && !context.out.hasExtEntry() &&
+                 gphCanBlit(placement, (convertsFirst_ ? working : native_).planes[0])) {}
+
+    // `bitmap` is the requested format over the planes of `working`.
+    void run(gphBitmap& working, gphBitmap& bitmap, gphBitmap& coverage) {
+        const cmnRect_t rect =
+            image_.sourceRect(blits_ ? gphBlitNeeds(placement_) : gphResampleNeeds(placement_, context_.out));
+        const gphBitmapLease source =
+            convertsFirst_ ? image_.getClrCnvrted(working.format(), request_.profile, rect).getBitmap(context_.hints)
+                           : image_.loadNative(rect);
+        if (convertsFirst_ || (!request_.profile && !gphImageClrCnvrted::needsConversion(native_, working.format()))) {
+            draw(*source, nullptr, working, coverage);
+        } else if (blitsThroughPalette(working.format())) {
+            const pixPalette_t palette = devicePalette(*source->plane(0).palette, working.format());
+            draw(*source, &palette, working, coverage);
+        } else {
+            drawThenConvert(*source, bitmap, coverage);
+            return;
+        }
+        std::copy_n(working.planes().begin(), bitmap.format().planeCount, bitmap.planes().begin());
+    }
+
+private:
+    bool isSmooth() const { return method_ == cfgResample::Bilinear || method_ == cfgResample::Bicubic; }
+
+    // Colours are converted on the side that has fewer pixels, provided that the native ones can be resampled.
+    bool _chooseOrder(const gphFormat_t& working) {
+        const gphPlaneFormat_t& plane = native_.planes[0];
+        const auto area = [](const cmnRect_t& rect) { return int64_t(rect.width()) * rect.height(); };
+        const int64_t surplus = area(image_.bounds()) - area(placement_.bounds);
+        const bool widensTo32 = working.planes[0].bits() == 32 && plane.bits() != 32;
+        const bool cheaperAfter = image_.isIndexed() || surplus > 0 || (surplus == 0 && !widensTo32);
+        const bool resamplesNatively = !isSmooth() || plane.has(Float) ||
+                                       (!plane.isEncoded() && plane.bitsPerChannel() >= 8 && !plane.has(Indexed));
+        return !(cheaperAfter && resamplesNatively && !working.isAlphaOnly() && !context_.out.hasExtEntry());
+    }
+
+    bool blitsThroughPalette(const gphFormat_t& working) const {
+        const gphPlaneFormat_t& color = working.planes[0];
+        const bool sameAlpha =
+            !native_.hasAlpha() || !working.hasAlpha() ||
+            native_.planes[native_.alphaPlane()].bits() == working.planes[working.alphaPlane()].bits();
+        return blits_ && native_.planes[0].has(Indexed) && native_.planes[0].channels == 1 &&
+               native_.colorSpace != working.colorSpace && color.bitsPerChannel() == 8 && color.bits() <= 32 &&
+               sameAlpha && !working.hasTag();
+    }
+
+    pixPalette_t devicePalette(const gphPalette& palette, const gphFormat_t& format) const {
+        const auto converted = gphImageClrCnvrted::ConvertPalette(palette, format, image_.colorMgr(), context_.hints);
+        if (!converted) {
+            conversionFailed();
+        }
+        pixPalette_t pixels(format.planes[0].bits() / 8);
+        for (size_t i = 0; i < converted->entries.size(); ++i) {
+            pixels.set(i, converted->entries[i].u8);
+        }
+        return pixels;
+    }
+
+    void draw(const gphBitmap& source, const pixPalette_t* palette, gphBitmap& target, gphBitmap& coverage) const {
+        if (blits_) {
+            gphRotateBlit(placement_, source, palette, target, coverage);
+        } else {
+            gphResample(placement_, source, method_, context_.out, context_.scanner, target, coverage);
+        }
+        if (image_.hasHoles()) {
+            const uint32_t alpha = target.format().alphaPlane();
+            gphBitmapFeral opaque(coverage.format(), coverage.bounds());
+            if (!gphPlane_t::convert(target.plane(alpha), target.format().planes[alpha], opaque.plane(0),
+                                     opaque.format().planes[0])) {
+                conversionFailed();
+            }
+            coverage.ropBlit(opaque, coverage.bounds(), gphRop::And);
+        }
+    }
+
+    void drawThenConvert(const gphBitmap& source, gphBitmap& bitmap, gphBitmap& coverage) const {
+        gphBitmapFeral scratch(native_, bitmap.bounds());
+        scratch.plane(0).palette = source.plane(0).palette;
+        draw(source, nullptr, scratch, coverage);
+        if (!gphImageClrCnvrted::Convert(scratch, bitmap, request_.profile, image_.colorMgr(), context_.hints)) {
+            conversionFailed();
+        }
+    }
+
+    [[noreturn]] void conversionFailed() const {
+        throw cmnException("gphImageTransformed::build", "%ls: Color conversion failed", image_.name());
+    }
+
+    gphImage& image_;
+    const gphImageRequest_t& request_;
+    const gphImagePlacement_t& placement_;
+    const gphImageContext_t& context_;
+    const gphFormat_t& native_;
+    cfgResample method_;
+    bool convertsFirst_;
+    bool blits_;
+};
+
+bool isNear(float a, float b) { return std::fabs(a - b) < FLT_EPSILON; }
+
+}  // namespace
+
+gphImageTransformed::gphImageTransformed(gphImage& image, const gphImageRequest_t& request,
+                                         const gphImagePlacement_t& placement)
+    : image_(image), request_(request), placement_(placement) {}
+
+gphImageViewbox_t gphImageTransformed::viewboxOf(gphImage& image, const gphImageRequest_t& request) {
+    gphImageViewbox_t viewbox;
+    image.loadDim(request.viewbox, viewbox.whole, viewbox.clipped);
+    image.getDimensions(viewbox.imageSize);
+    return viewbox;
+}
+
+gphImageTransformedRef gphImageTransformed::create(gphImage& image, const gphImageRequest_t& request,
+                                                   const gphImageContext_t& context) {
+    try {
+        image.syncProfile();
+        const auto placement =
+            gphImagePlacement_t::onPage(viewboxOf(image, request), request.viewport, request.matrix, request.clip);
+        gphImageTransformedRef transformed(new gphImageTransformed(image, request, placement), {&image, false});
+        transformed->build(context);
+        return transformed;
+    } catch (const std::exception& exception) {
+        cmnErrorLog::RecordCaught(cmnErrorCategory::Image, "gphImageTransformed::create", exception);
+        return nullptr;
+    }
+}
+
+void gphImageTransformed::setOrigin(pixPoint_t origin) {
+    bitmap_->setOrigin(origin);
+    coverage_->setOrigin(origin);
+}
+
+gphBitmapLease gphImageTransformed::allocateResult(const gphFormat_t& format, const cmnRect_t& rect) {
+    return gphBitmapLease(new gphBitmapFeral(format, rect));
+}
+
+void gphImageTransformed::build(const gphImageContext_t& context) {
+    const gphFormat_t& target = request_.format;
+    const bool twoValued = image_.isAlphaTwoValued();
+    gphFormat_t working = target;
+    if (image_.hasHoles() && !target.hasAlpha()) {
+        working.addPlane(Alpha | InkOnes, 1);
+    }
+    gphFormat_t whole = working;
+    whole.addPlane(InkOnes, 1);
+
+    const cmnRect_t rect{0, 0, placement_.area().width(), placement_.area().height()};
+    result_ = allocateResult(whole, rect);
+    bitmap_.emplace(target, rect, result_->planes());
+    coverage_.emplace(gphFormat_t::init(kGphFormatMask, target.sampling), rect, result_->planes().last(1));
+    coverage_->plane(0).setErased();
+    if (placement_.isEmpty()) {
+        return;
+    }
+    gphBitmapStatic workingView(working, rect, result_->planes());
+    Build(image_, request_, placement_, working, context).run(workingView, *bitmap_, *coverage_);
+    if (target.hasAlpha() && twoValued) {
+        bitmap_->plane(target.alphaPlane()).setInked();
+    }
+    if (target.hasAlpha() && placement_.margins.any()) {
+        bitmap_->preMultAlpha();
+    }
+}
+
+gphImageTransformedCached::gphImageTransformedCached(gphImage& image, const gphImageRequest_t& request,
+                                                     gphImageMargins_t margins)
+    : gphImageTransformed(image, request,
+                          gphImagePlacement_t::asTile(viewboxOf(image, request), request.viewport, request.matrix,
+                                                      request.clip, margins)),
+      pixels_(image.memMgr(), kTileLevel) {}
+
+gphImageTransformedRef gphImageTransformedCached::get(gphImage& image, const gphImageRequest_t& request,
+                                                      gphImageMargins_t margins, const gphImageContext_t& context) {
+    image.syncProfile();
+    auto& tiles = image.transformed_;
+    std::erase_if(tiles, [](const auto& tile) { return tile->isSpent(); });
+    const auto found = std::ranges::find_if(tiles, [&](const auto& tile) { return tile->matches(request, margins); });
+    const bool isNew = found == tiles.end();
+    gphImageTransformedCached& tile =
+        isNew ? *tiles.emplace_back(std::make_unique<gphImageTransformedCached>(image, request, margins)) : **found;
+
+    ++tile.references_;
+    gphImageTransformedRef reference(&tile, {&image, true});
+    if (isNew) {
+        tile.build(context);
+        if (tile.isWorthKeeping()) {
+            tile.pixels_.setValid();
+        }
+    } else if (!tile.result_) {
+        tile.result_ = tile.pixels_.lease();
+    }
+    return reference;
+}
+
+bool gphImageTransformedCached::matches(const gphImageRequest_t& request, gphImageMargins_t margins) const {
+    const cmnMatrix_t &a = request_.matrix, &b = request.matrix;
+    const cmnRectF_t &own = request_.viewbox, &other = request.viewbox;
+    return margins.any() && margins == placement_.margins && request.clip == request_.clip && a.m11 == b.m11 &&
+           a.m12 == b.m12 && a.m21 == b.m21 && a.m22 == b.m22 && isNear(own.left, other.left) &&
+           isNear(own.top, other.top) && isNear(own.right, other.right) && isNear(own.bottom, other.bottom) &&
+           isNear(request.viewport.width(), request_.viewport.width()) &&
+           isNear(request.viewport.height(), request_.viewport.height()) && request.profile == request_.profile &&
+           gphSameLayout(request.format, request_.format);
+}
+
+// A piece that is cut in both directions is unlikely to be asked for again.
+bool gphImageTransformedCached::isWorthKeeping() const {
+    const cmnRect_t &clip = placement_.clip, &bounds = placement_.bounds;
+    return placement_.margins.any() && (clip.width() == bounds.width() || clip.height() == bounds.height());
+}
+
+gphBitmapLease gphImageTransformedCached::allocateResult(const gphFormat_t& format, const cmnRect_t& rect) {
+    return isWorthKeeping() ? pixels_.allocate(format, rect) : gphImageTransformed::allocateResult(format, rect);
+}
+
+bool gphImageTransformedCached::release() {
+    if (--references_ == 0) {
+        result_.reset();
+    }
+    return isSpent();
+}

@@ -1,0 +1,173 @@
+#include <cstring>
+
+#include "geometry/xamlScanner.h"
+#include "image/transform/gphImageRoads.h"
+#include "image/transform/resampPlane.h"
+#include "render/gphOut.h"
+
+namespace {
+
+using Spans = std::vector<resampSpan_t>;
+
+// The outline is convex, so each row has one span. Those of the top and bottom borders are empty.
+Spans scanOutline(const gphImagePlacement_t& placement, xamlScanner& scanner) {
+    const xamlGeomData_t outline(placement.outline, xamlGeomFigure_t::kClosed | xamlGeomFigure_t::kFilled);
+    const cmnRect_t area = placement.area().translated(placement.outlineOrigin.x, placement.outlineOrigin.y);
+    const cmnRect_t rows{area.left, area.top + placement.borders.top, area.right,
+                         area.bottom - placement.borders.bottom};
+    Spans spans(size_t(area.height()));
+    scanner.scanSpans(outline.view(), xamlFillRule::NonZero, rows).forEach([&](int32_t y, int32_t x0, int32_t x1) {
+        resampSpan_t& span = spans[size_t(y - area.top)];
+        if (x0 < x1) {
+            span = {span.isEmpty() ? x0 - area.left : span.start, x1 - area.left};
+        }
+    });
+    return spans;
+}
+
+// The spans in run-length form, for an output module.
+struct RunTable_t {
+    RunTable_t(std::span<const resampSpan_t> spans, int32_t width) {
+        for (const resampSpan_t& span : spans) {
+            if (!span.isEmpty()) {
+                entries.insert(entries.end(), {uint16_t(span.start), uint16_t(span.end)});
+            }
+            if (span.isEmpty() || span.end < width) {
+                entries.push_back(uint16_t(width));
+            }
+            rowEnds.push_back(uint32_t(entries.size()));
+        }
+    }
+
+    std::vector<uint32_t> rowEnds;
+    std::vector<uint16_t> entries;
+};
+
+bool offerToOutput(gphOut& out, const gphImagePlacement_t& placement, const resampJob_t& job, const gphBitmap& source) {
+    const cmnMatrix_t& m = placement.transform;
+    const gphPlaneFormat_t& format = job.format;
+    const cmnRect_t &rect = placement.source, &clip = placement.clip;
+    const int32_t top = placement.borders.top;
+    // The module subtracts the bitmap's origin again, so this address need not lie within the bitmap.
+    const uintptr_t first = reinterpret_cast<uintptr_t>(job.source.bits) + uintptr_t(rect.top * job.source.stride) +
+                            uint64_t(rect.left) * format.bits() / 8;
+    const RunTable_t runs(job.spans, placement.area().width());
+    return out.extCall({m.m11, m.m12, m.m21, m.m22},
+                       {format.bits(), format.channels, format.bitsPerChannel(), source.format().colorSpace,
+                        uint32_t(resampSampleKindOf(format))},
+                       {reinterpret_cast<uint8_t*>(first), source.origin().x, source.origin().y,
+                        uint32_t(job.source.stride), rect.width(), rect.height(), rect.width(), rect.height()},
+                       {job.target.row(top), job.targetOrigin.x, clip.top, uint32_t(job.target.stride), clip.width(),
+                        clip.height(), cmnRound(placement.boundsF.width()), cmnRound(placement.boundsF.height())},
+                       {runs.rowEnds.data() + top, runs.entries.data(), top ? runs.rowEnds.front() : 0});
+}
+
+// Grows the spans by the margins, and repeats the pixels at their edges to match.
+class SpanPadder {
+public:
+    SpanPadder(gphBitmap& bitmap, Spans& spans) : spans_(spans), width_(int32_t(bitmap.width())) {
+        for (uint32_t i = 0; i < bitmap.format().planeCount; ++i) {
+            if (!bitmap.plane(i).isUniform()) {
+                planes_.push_back(bitmap.plane(i).surface(bitmap.format().planes[i]));
+            }
+        }
+    }
+
+    void pad(gphImageMargins_t margins, gphImageMargins_t borders) {
+        const int32_t first = borders.top, last = int32_t(spans_.size()) - 1 - borders.bottom;
+        for (int32_t y = first; y <= last; ++y) {
+            padRow(y, margins);
+        }
+        // Where the outline misses the outermost row, that row is the margin.
+        if (borders.top) {
+            isEmpty(first) && first < last ? copyRow(first, first + 1) : copyRow(first - 1, first);
+        }
+        if (borders.bottom) {
+            isEmpty(last) && first < last ? copyRow(last, last - 1) : copyRow(last + 1, last);
+        }
+    }
+
+private:
+    bool isEmpty(int32_t y) const { return spans_[size_t(y)].isEmpty(); }
+
+    void padRow(int32_t y, gphImageMargins_t margins) {
+        resampSpan_t& span = spans_[size_t(y)];
+        const auto repeat = [&](int32_t to, int32_t from) {
+            for (const pixSurface_t& plane : planes_) {
+                resampCopyPixel(plane.row(y), uint32_t(plane.bitsPerPixel), to, from);
+            }
+        };
+        if (margins.left && !span.isEmpty() && span.start > 0) {
+            repeat(span.start - 1, span.start);
+            --span.start;
+        }
+        if (margins.right && !span.isEmpty() && span.end < width_) {
+            repeat(span.end, span.end - 1);
+            ++span.end;
+        }
+    }
+
+    void copyRow(int32_t to, int32_t from) {
+        spans_[size_t(to)] = spans_[size_t(from)];
+        for (const pixSurface_t& plane : planes_) {
+            resampCopySpan(plane, spans_[size_t(from)], to, from);
+        }
+    }
+
+    Spans& spans_;
+    int32_t width_;
+    std::vector<pixSurface_t> planes_;
+};
+
+}  // namespace
+
+cmnRect_t gphResampleNeeds(const gphImagePlacement_t& placement, const gphOut& out) {
+    constexpr int64_t kTapReach = 2;
+    // Nobody knows how far a module's own filter reaches.
+    const int64_t margin = out.hasExtEntry() ? 32 : 0;
+    const resampMap map(placement);
+    const cmnRect_t area = placement.area(), &source = placement.source;
+    cmnRect_t needed = cmnRect_t::empty();
+    for (const int64_t y : {area.top - margin, area.bottom - 1 + margin}) {
+        for (const int64_t x : {area.left - margin, area.right - 1 + margin}) {
+            const auto [u, v] = map.at(x, y);
+            const int64_t column = source.left + std::clamp<int64_t>(u >> 16, 0, source.width() - 1);
+            const int64_t row = source.top + std::clamp<int64_t>(v >> 16, 0, source.height() - 1);
+            needed =
+                needed.united(cmnRect_t{-kTapReach, -kTapReach, kTapReach + 1, kTapReach + 1}.translated(column, row));
+        }
+    }
+    return needed.intersected(source);
+}
+
+void gphResample(const gphImagePlacement_t& placement, const gphBitmap& source, cfgResample method, gphOut& out,
+                 xamlScanner& scanner, gphBitmap& target, gphBitmap& coverage) {
+    Spans spans = scanOutline(placement, scanner);
+    const cmnRect_t &rect = placement.source, area = placement.area();
+    resampJob_t job{.map = resampMap(placement),
+                    .sourceOffset = {rect.left - source.origin().x, rect.top - source.origin().y},
+                    .readable = rect.intersected(source.bounds()).translated(-rect.left, -rect.top),
+                    .targetOrigin = {area.left, area.top},
+                    .spans = spans};
+    for (uint32_t i = 0; i < target.format().planeCount; ++i) {
+        const gphPlane_t* plane = gphPlaneToDraw(source, target, i);
+        if (!plane) {
+            continue;
+        }
+        job.format = target.format().planes[i];
+        job.source = plane->rows();
+        job.target = target.plane(i).rows();
+        // Colour conversion and halftoning go over the uncovered pixels too.
+        std::memset(job.target.bits, job.format.has(gphPlaneFormatFlag::EraseOnes) ? 0xFF : 0,
+                    size_t(job.target.stride) * spans.size());
+        if (!out.hasExtEntry() || !offerToOutput(out, placement, job, source)) {
+            resampPlane(job, method);
+        }
+    }
+    SpanPadder(target, spans).pad(placement.margins, placement.borders);
+
+    const pixSurface_t mask = coverage.beginDrawing();
+    for (int32_t y = 0; y < std::ssize(spans); ++y) {
+        planeFillBits(mask, {spans[size_t(y)].start, y, spans[size_t(y)].end, y + 1}, true);
+    }
+}

@@ -1,0 +1,33 @@
+// The two ways of laying an image's planes into device pixels.
+//
+// Each fills a target of the size of placement.area(), and sets the coverage, which starts out erased, where it drew.
+// The source lies at its place in the image and holds at least what the road's `Needs` function names. Its planes have
+// the target's depths; a uniform plane stays uniform, and an alpha plane that it lacks becomes opaque.
+#pragma once
+
+#include "config/cfgSettings.h"
+#include "image/transform/gphImagePlacement.h"
+#include "render/gphBitmap.h"
+
+class gphOut;
+class xamlScanner;
+
+// ---- The blit road: a quarter turn and a stretch blit, for axis-aligned nearest-neighbour drawing ----
+
+bool gphCanBlit(const gphImagePlacement_t& placement, const gphPlaneFormat_t& format);
+cmnRect_t gphBlitNeeds(const gphImagePlacement_t& placement);
+// With a palette of target pixels, the source's first plane holds indices into it.
+void gphRotateBlit(const gphImagePlacement_t& placement, const gphBitmap& source, const pixPalette_t* palette,
+                   gphBitmap& target, gphBitmap& coverage);
+
+// ---- The affine road: each covered pixel is mapped back into the source. The output may take a plane over. ----
+
+cmnRect_t gphResampleNeeds(const gphImagePlacement_t& placement, const gphOut& out);
+void gphResample(const gphImagePlacement_t& placement, const gphBitmap& source, cfgResample method, gphOut& out,
+                 xamlScanner& scanner, gphBitmap& target, gphBitmap& coverage);
+
+// ---- Shared by both ----
+
+// The source plane whose pixels are to go into a plane of the target. Null when there are none, and the target plane
+// has been settled by its flags.
+const gphPlane_t* gphPlaneToDraw(const gphBitmap& source, gphBitmap& target, uint32_t index);
