@@ -1,0 +1,270 @@
+#include "font/engine/raster/tvlScanConverter.h"
+
+#include <optional>
+
+#include "font/engine/core/tvlFixed.h"
+
+namespace {
+
+// Crossings and pixels of runs; a thousand times what the largest real glyph has.
+constexpr int64_t kMaxWork = 1 << 24;
+
+// A one-bit image addressed by rows from the bottom.
+class BitRows {
+public:
+    BitRows(std::span<uint8_t> bytes, int32_t rowBytes) : bytes_(bytes), rowBytes_(size_t(rowBytes)) {}
+
+    void toggle(int32_t row, int32_t column) { byteOf(row, column) ^= bitOf(column); }
+    void set(int32_t row, int32_t column) { byteOf(row, column) |= bitOf(column); }
+
+private:
+    static uint8_t bitOf(int32_t column) { return uint8_t(0x80 >> (column & 7)); }
+    uint8_t& byteOf(int32_t row, int32_t column) {
+        return bytes_[bytes_.size() - size_t(row + 1) * rowBytes_ + size_t(column >> 3)];
+    }
+
+    std::span<uint8_t> bytes_;
+    size_t rowBytes_;
+};
+
+// The two receivers of crossings below have the same operations. Rows count upwards from 0; a crossing's column is
+// that of the first pixel whose centre lies to its right.
+class ParityMarks {
+public:
+    explicit ParityMarks(BitRows image) : image_(image) {}
+
+    void cross(int32_t row, int32_t column) { image_.toggle(row, column); }
+    void closeEdge(bool, bool, uint32_t) {}
+
+private:
+    BitRows image_;
+};
+
+class WindingEdges {
+public:
+    WindingEdges(tvlEdgeTable_t& edges, const tvlPool& pool) : edges_(edges), pool_(pool) { edges.clear(); }
+
+    void cross(int32_t row, int32_t column) { edges_.add(row, column); }
+    void closeEdge(bool upwards, bool inkOnRight, uint32_t contour) {
+        edges_.closeEdge(upwards, inkOnRight, contour);
+        tvlRequire(edges_.size() <= pool_.freeBytes(), tvlErr::NoBitmapMemory);
+    }
+
+private:
+    tvlEdgeTable_t& edges_;
+    const tvlPool& pool_;
+};
+
+// Drop-out control for one contour. Every left edge inks its own pixel, and wherever the contour passes along the
+// underside of the ink, the row above is inked from one crossing to the next. Where a stroke is at least a pixel
+// thick, these pixels are ink anyway.
+class Connector {
+public:
+    // `pixels` has one row more than the image.
+    Connector(BitRows pixels, bool reversed, int64_t& work) : pixels_(pixels), reversed_(reversed), work_(work) {}
+
+    // `rowAbove` is the row above the stretch of the contour that led here.
+    void cross(int32_t row, int32_t column, bool isLeftEdge, int32_t rowAbove) {
+        const Crossing crossing{row, column, isLeftEdge};
+        if (start_) {
+            join(column, rowAbove);
+            stamp(crossing);
+        } else {
+            start_ = {column, rowAbove};
+            first_ = crossing;
+        }
+        column_ = column;
+        last_ = crossing;
+    }
+
+    // A point of a segment that crosses no scanline.
+    void pass(int32_t column, int32_t rowAbove) {
+        if (start_) {
+            join(column, rowAbove);
+        } else {
+            start_ = {column, rowAbove};
+        }
+        column_ = column;
+    }
+
+    void close() {
+        if (start_) {
+            join(start_->x, start_->y);
+        }
+        if (first_) {
+            stamp(*first_);
+        }
+    }
+
+private:
+    struct Crossing {
+        int32_t row, column;
+        bool isLeftEdge;
+    };
+
+    void join(int32_t column, int32_t row) {
+        const int32_t end = reversed_ ? column : column_;
+        for (int32_t x = reversed_ ? column_ : column; x < end; ++x, ++work_) {
+            pixels_.set(row, x);
+        }
+    }
+
+    // Where the contour turns within one pixel, the tip that its left edge has set is taken back.
+    void stamp(const Crossing& crossing) {
+        if (crossing.isLeftEdge) {
+            pixels_.set(crossing.row, crossing.column);
+        }
+        if (last_ && last_->column == crossing.column && last_->isLeftEdge != crossing.isLeftEdge) {
+            pixels_.toggle(crossing.row, crossing.column);
+        }
+    }
+
+    BitRows pixels_;
+    bool reversed_;
+    int64_t& work_;
+    std::optional<tvlPoint_t> start_;  // The column and the row above of the first point heard of.
+    std::optional<Crossing> first_;    // That point, when it is a crossing; it is stamped last.
+    std::optional<Crossing> last_;
+    int32_t column_ = 0;
+};
+
+// Finds where an outline crosses the scanlines through the pixel centres.
+template <class Receiver>
+class Tracer {
+public:
+    Tracer(const tvlScanArea_t& area, Receiver receiver, std::optional<BitRows> secondary)
+        : area_(area), half_(1 << (area.shift - 1)), receiver_(receiver), secondary_(secondary) {}
+
+    void trace(const tvlOutline_t& outline) {
+        for (uint32_t i = 0; i < outline.contours.size(); ++i) {
+            traceContour(outline.pointsOf(outline.contours[i]), outline.contours[i].reversed != area_.mirrored, i);
+        }
+    }
+
+private:
+    void traceContour(std::span<const tvlPoint_t> points, bool reversed, uint32_t index) {
+        std::optional<Connector> connector;
+        if (secondary_) {
+            connector.emplace(*secondary_, reversed, work_);
+        }
+        // With half a pixel added, the scanline of row r lies at y = (r + 1) pixels and columns need no rounding.
+        const tvlPoint_t offset = area_.offset + tvlPoint_t{half_, half_};
+        bool upwards = false;
+        for (size_t i = 1; i < points.size(); ++i) {
+            if (points[i].y == points[i - 1].y) {
+                continue;
+            }
+            if (upwards != (points[i].y > points[i - 1].y)) {
+                receiver_.closeEdge(upwards, upwards != reversed, index);
+                upwards = !upwards;
+            }
+            traceLine(points[i - 1] + offset, points[i] + offset, upwards != reversed, connector);
+            tvlRequire(work_ <= kMaxWork, tvlErr::BitmapTooLarge);
+        }
+        receiver_.closeEdge(upwards, upwards != reversed, index);
+        if (connector) {
+            connector->close();
+        }
+    }
+
+    int32_t rowAbove(int32_t y) const { return std::clamp(y >> area_.shift, 0, area_.height); }
+    int32_t columnOf(int64_t x) const { return int32_t(std::clamp<int64_t>(x >> area_.shift, 0, area_.width)); }
+
+    void traceLine(tvlPoint_t from, tvlPoint_t to, bool isLeftEdge, std::optional<Connector>& connector) {
+        const int32_t firstBand = rowAbove(from.y);
+        const int32_t count = std::abs(rowAbove(to.y) - firstBand);
+        if (count == 0) {
+            if (connector) {
+                connector->pass(columnOf(tvlMidpoint(from, to).x), firstBand);
+            }
+            return;
+        }
+        work_ += count;
+        const bool upwards = to.y > from.y;
+        int32_t row = upwards ? firstBand : firstBand - 1;
+
+        // x is from.x + floor(dx * distance / dy), stepped with its remainder.
+        const int64_t dx = to.x - from.x;
+        const int64_t dy = tvlAbs(to.y - from.y);
+        const int64_t first = dx * tvlAbs((int64_t(row + 1) << area_.shift) - from.y);
+        int64_t x = from.x + cmnFloorDiv(first, dy);
+        int64_t remainder = cmnFloorMod(first, dy);
+        const int64_t step = count > 1 ? cmnFloorDiv(dx << area_.shift, dy) : 0;
+        const int64_t stepRemainder = (dx << area_.shift) - step * dy;
+        for (int32_t i = 0; i < count; ++i, row += upwards ? 1 : -1) {
+            receiver_.cross(row, columnOf(x));
+            if (connector) {
+                connector->cross(row, columnOf(x), isLeftEdge, upwards ? row : row + 1);
+            }
+            remainder += stepRemainder;
+            const bool carry = remainder >= dy;
+            remainder -= carry ? dy : 0;
+            x += step + carry;
+        }
+    }
+
+    const tvlScanArea_t& area_;
+    int32_t half_;
+    Receiver receiver_;
+    std::optional<BitRows> secondary_;
+    int64_t work_ = 0;
+};
+
+// A pixel becomes ink when an odd number of marks lie at or to the left of it. Every row has an even number.
+void tvlParityFill(std::span<uint8_t> image) {
+    uint32_t carry = 0;
+    for (uint8_t& byte : image) {
+        uint32_t bits = byte;
+        bits ^= bits >> 1;
+        bits ^= bits >> 2;
+        bits ^= bits >> 4;
+        byte = uint8_t(bits ^ carry);
+        carry = byte & 1 ? 0xFF : 0;
+    }
+}
+
+// The secondary buffer's extra row, above the image, falls into the top row.
+void tvlMergeSecondary(std::span<const uint8_t> secondary, size_t rowBytes, std::span<uint8_t> image) {
+    for (size_t i = 0; i < image.size(); ++i) {
+        image[i] |= secondary[rowBytes + i] | (i < rowBytes ? secondary[i] : 0);
+    }
+}
+
+}  // namespace
+
+void tvlScanConverter::draw(const tvlOutline_t& outline, const tvlScanArea_t& area, bool winding, bool smallSize,
+                            std::span<uint8_t> image) {
+    const size_t rowBytes = size_t(area.rowBytes);
+    tvlPool::Block block;
+    std::optional<BitRows> secondary;
+    if (smallSize) {
+        block = tempPool_.take(image.size() + rowBytes, tvlErr::NoBitmapMemory);
+        secondary_.assign(image.size() + rowBytes, 0);
+        secondary.emplace(secondary_, area.rowBytes);
+    }
+    BitRows marks(image, area.rowBytes);
+    if (winding) {
+        Tracer(area, WindingEdges(edges_, tempPool_), secondary).trace(outline);
+        edges_.walk(area.height, false,
+                    [&](int32_t row, int32_t column, const auto&, bool) { marks.toggle(row, column); });
+    } else {
+        Tracer(area, ParityMarks(marks), secondary).trace(outline);
+    }
+    tvlParityFill(image);
+    if (smallSize) {
+        tvlMergeSecondary(secondary_, rowBytes, image);
+    }
+}
+
+std::vector<bool> tvlScanConverter::probeOrientation(const tvlOutline_t& outline, const tvlScanArea_t& area) {
+    Tracer(area, WindingEdges(edges_, tempPool_), std::nullopt).trace(outline);
+    std::vector<int32_t> votes(outline.contours.size());
+    edges_.walk(area.height, true, [&](int32_t, int32_t, const tvlEdgeTable_t::Edge_t& edge, bool entering) {
+        votes[edge.contour] += entering ? edge.direction : -edge.direction;
+    });
+    std::vector<bool> wrongWay;
+    for (const int32_t vote : votes) {
+        wrongWay.push_back(vote < 0);
+    }
+    return wrongWay;
+}
