@@ -321,8 +321,8 @@ void cimOut::adjustRect(cmnRect_t& rect) {
     const bool aligns = can(VNO_CAPS_TRIM_ALIGN);
     const VnoTrimRequest_t request{toRecord(rect), uint32_t(media_.sheetWidth), uint32_t(media_.sheetHeight)};
     VnoRect_t answer = aligns ? VnoRect_t{1, 1, 1, 1} : request.rect;
-    if (!mapModuleStatus(
-            ask(aligns ? VNO_QUERY_TRIM_ALIGNMENT : VNO_QUERY_TRIM_OVERRIDE, answer, &request, sizeof request))) {
+    if (ask(aligns ? VNO_QUERY_TRIM_ALIGNMENT : VNO_QUERY_TRIM_OVERRIDE, answer, &request, sizeof request) !=
+        VNO_ERR_SUCCESS) {
         return;
     }
     const auto [left, top, right, bottom] = answer;

@@ -77,14 +77,14 @@ private:
 
     // The answer comes in as the default, for a module that does not know the query; a failure leaves it zero.
     template <class Answer>
-    int32_t ask(uint32_t code, Answer& answer, const void* input = nullptr, size_t inputSize = 0) const {
+    int32_t ask(uint32_t code, Answer& answer, const void* input = nullptr, size_t inputSize = 0) {
         Answer given{};
         uint32_t size = sizeof given;
         const int32_t status = module_.query(code, input, inputSize, &given, size);
         if (status == VNO_ERR_BADQUERY) {
             return VNO_ERR_SUCCESS;
         }
-        answer = status == VNO_ERR_SUCCESS ? given : Answer{};
+        answer = mapModuleStatus(status) ? given : Answer{};
         return status;
     }
 

@@ -7,6 +7,7 @@
 #include "geometry/xamlScanner.h"
 #include "kernels/composite/composite.h"
 #include "render/gphBitmap.h"
+#include "render/gphMemMgr.h"
 
 namespace {
 
@@ -130,6 +131,20 @@ public:
 private:
     float x_, y_;
 };
+
+Plane scaledMaskPlane(const PlaneFormat& format, const cmnRect_t& area) {
+    Plane plane{.drawn = 1, .width = uint32_t(area.width()), .height = uint32_t(area.height())};
+    const uint64_t size = format.storageSize(plane.width, plane.height);
+    plane.localStorage = gphAllocate(size);
+    if (!plane.localStorage) {
+        cmnErrorLog::Throw(cmnErrorCategory::Image, cmnErrorCode::NoMemory, "gphBitmap::_stencilMulti",
+                           "Unable to allocate mask plane data; sz: %u", size);
+    }
+    plane.data = plane.localStorage.get();
+    plane.stride = format.rowBytes(plane.width);
+    plane.erase(format);
+    return plane;
+}
 
 uint32_t sampleOf(const uint8_t* bytes, uint32_t bits) {
     uint16_t wide = bytes[0];
@@ -319,7 +334,7 @@ void gphBitmap::_stencilMulti(const gphBitmap& mask, const gphBitmap& source, co
         if (!place.coversAll()) {
             auto scaled = std::ranges::find(masks, format.sampling, &Scaled_t::sampling);
             if (scaled == masks.end()) {
-                Plane plane{.width = uint32_t(area.width()), .height = uint32_t(area.height())};
+                Plane plane = scaledMaskPlane(mask.format_.planes[0], area);
                 plane.ropBlit(mask.format_.planes[0], mask.planes_[0], place.areaIn(mask), plane.bounds(),
                               gphRop::Copy);
                 scaled = masks.insert(scaled, {format.sampling, std::move(plane)});

@@ -370,9 +370,8 @@ void gphPlane_t::blit(const Format& format, const gphPlane_t& source, const cmnR
     } else if (plainCopy) {
         copyRect(format, source, area, corner);
     } else {
-        pixSurface_t target, pixels = source.surface(format);
         beginDrawing(format);
-        target = surface(format);
+        pixSurface_t target = surface(format), pixels = source.surface(format);
         pixels.originX = window.left;
         pixels.originY = window.top;
         pixels.width = window.width();

@@ -137,6 +137,18 @@ TEST(cimColor, ADeviceOfItsOwnPaintsWithItsTilesAndItsHalftonedImages) {
     EXPECT_EQ(print.sheetCalls(), "sheet side color solid image color solid /side /sheet");
 }
 
+TEST(cimColor, AnErasurePlaneOfAnImageHasAValue) {
+    testPrint print;
+    Inkjet::install(print.module, [](VnoModuleTable& table) {
+        table.textureImage = [](void*, uint8_t*, const VnoBand_t*, VnoTexture_t* texture) {
+            *texture = {.planeCount = 1, .planes = {{.flags = VNO_PLANE_ERASURE}}};
+            return VNO_ERR_SUCCESS;
+        };
+    });
+    ASSERT_TRUE(print.run(testPackage().page(testPortrait(kOpaqueAndBlended)))) << print.log;
+    EXPECT_EQ(inkedColumns(print.module.sides.at(0), 24, 0), ".....######################################.....");
+}
+
 TEST(cimColor, ATextureThatCannotBeTrustedOrMadeFailsThePage) {
     const std::function<void(VnoModuleTable&)> faults[] = {
         [](VnoModuleTable& table) { table.textureColor = nullptr; },

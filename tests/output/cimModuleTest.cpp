@@ -172,6 +172,13 @@ TEST(cimModule, CancelStopsTheJobAndRecordsNothing) {
     }
 }
 
+TEST(cimModule, CancelCountsAsTheAnswerToAQueryThatHasADefault) {
+    testPrint print;
+    print.module.onCall = testStatusAt("?2", VNO_ERR_CANCEL, 2);
+    EXPECT_FALSE(print.run(testJob("x")));
+    EXPECT_TRUE(print.cancelled);
+}
+
 TEST(cimModule, TheHelperTableIsComplete) {
     testPrint print;
     ASSERT_TRUE(print.run(testJob("x")));
