@@ -8,6 +8,7 @@
 #include "pipeline/parts/xpsDocument.h"
 #include "pipeline/xpsDocumentRun.h"
 #include "pipeline/xpsMessage.h"
+#include "printticket/features/ptDocumentOverlay.h"
 #include "printticket/ptTicket.h"
 #include "render/color/xpsProfile.h"
 
@@ -142,6 +143,12 @@ bool xpsPackage::processSeq(xpsConsumer& consumer) {
     xpsLayoutContext_t job{*this, consumer, nullptr, overrideTicket_};
     if (!ptTicket::merge(documents.ticket(), overrideTicket_, job.ticket)) {
         return xpsFail(kProcessSeq, "Failed to create a merged print ticket for seq; uri: %ls", documents.name());
+    }
+
+    const ptDocumentOverlay* overlay = job.ticket ? job.ticket->getDocumentOverlay() : nullptr;
+    if (overlay && overlay->mode() == ptOverlayMode::Create) {
+        return processOverlay(*overlay) ||
+               (!progress().cancelled() && xpsFail(kProcessSeq, "Failed to create overlay; dst: %ls", overlay->name()));
     }
 
     ptTicket* deviceTicket = nullptr;

@@ -5,11 +5,13 @@
 
 #include "package/opc/opcPackage.h"
 
+class ptDocumentOverlay;
 class ptTicket;
 class xpsConsumer;
 class xpsDiscard;
 
 class xpsDocumentSeq;
+class xpsPage;
 class xpsProfile;
 struct xpsLayoutContext_t;
 
@@ -30,6 +32,9 @@ public:
     xpsDocumentSeq* sequence() const;
     xpsProfile& profile(xpsBuiltInProfile which) const { return *profiles_[size_t(which)]; }
 
+    // Takes the first page out of the first document, fully loaded; null on failure. Needs digest().
+    std::unique_ptr<xpsPage> firstPageLoad();
+
     bool isErrorPage() const { return errorPage_; }
     void errorPageSet() { errorPage_ = true; }
 
@@ -43,6 +48,7 @@ private:
     bool overrideTicketLoad();
     bool processRuns(xpsConsumer& consumer);
     bool processSeq(xpsConsumer& consumer);
+    bool processOverlay(const ptDocumentOverlay& overlay);
     bool processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies);
 
     std::array<xpsProfile*, 5> profiles_{};  // the cache owns these, and the ticket

@@ -1,0 +1,200 @@
+// Which page ends up on which side, on which paper.
+#include <gtest/gtest.h>
+
+#include "pipeline/parts/xpsPage.h"
+#include "printticket/features/ptMedia.h"
+#include "printticket/ptTicket.h"
+#include "support/job/testJobRun.h"
+#include "support/job/testTicket.h"
+#include "xaml/xamlFactory.h"
+#include "xaml/xamlIterator.h"
+
+namespace {
+
+// A side reads "8+1": its pages, left to right, or "_" when blank. Then come its marks (F and B covers, I interleave,
+// L lone front), "!" when its ticket forces a front, and "/type" and "#bin" when that names them.
+std::string describeSide(xpsPage& page) {
+    std::string text = page.isBlank() ? "_" : "";
+    for (xamlNode::iterator position(page.root()); const xamlVisual* node = position.current(); position.next()) {
+        if (node->type() == xamlNodeType::Path) {
+            text += cmnFormat(text.empty() ? "%d" : "+%d", cmnRound(node->opacity() * 100));
+        }
+    }
+    using enum xpsPageMark;
+    for (const auto& [mark, letter] :
+         {std::pair(FrontCover, "F"), {BackCover, "B"}, {Interleave, "I"}, {LoneFront, "L"}}) {
+        text += page.hasMark(mark) ? letter : "";
+    }
+    if (const ptTicket* ticket = page.ticket()) {
+        text += ticket->isPageForceFrontSide() ? "!" : "";
+        text += ticket->getPageMediaType() ? cmnFormat("/%ls", ticket->getPageMediaType()->optionName()) : "";
+        text += ticket->getInputBin() ? cmnFormat("#%d", ticket->getInputBin()->selection().value_or(0)) : "";
+    }
+    return text.empty() ? "empty" : text;
+}
+
+enum Device {
+    kOrdinary = 0,
+    kLoneFronts = 0x1,
+    kManual = 0x2,
+    kFrontsReversed = 0x4,
+    kBacksReversed = 0x8,
+    kBackBin = 0x10
+};
+
+struct Consumer : testConsumer {
+    explicit Consumer(int device) : device(device) { describe = describeSide; }
+
+    bool capsBit20() const override { return device & kLoneFronts; }
+    bool capsManualDuplex() const override { return device & kManual; }
+    bool manualDuplexRevFronts() const override { return device & kFrontsReversed; }
+    bool manualDuplexRevBacks() const override { return device & kBacksReversed; }
+    std::optional<uint32_t> manualDuplexBin() const override {
+        return device & kBackBin ? std::optional(4u) : std::nullopt;
+    }
+    bool notify(xpsNotice) override { return note("flip"); }
+
+    int device;
+};
+
+struct Case {
+    const char* name;
+    int pages;
+    std::string ticket;
+    const char* expected;
+    int device = kOrdinary;
+    std::map<int, std::string> pageTickets = {};
+};
+
+std::string run(const Case& c, int copies) {
+    testPackage job;
+    job.jobTicket(testTicket(c.ticket + testFeature("psk:DocumentCollate", "psk:Collated") +
+                             testParameter("psk:DocumentCopiesAllPages", copies)));
+    for (int page = 1; page <= c.pages; ++page) {
+        // A page is known by the opacity of its one path.
+        job.page(testPageMarkup(100, 200,
+                                cmnFormat("<Path Opacity='%g' Fill='#000000' Data='M0,0 H9 V9 Z'/>", page / 100.0)),
+                 {}, c.pageTickets.contains(page) ? testTicket(c.pageTickets.at(page)) : "");
+    }
+    testJobRun run(job);
+    cfgSettings_t& s = run.config.settings();
+    s.featureBooklet = s.featureDocCollate = s.featureExceptions = s.featureInterleaves = s.featureNUp = true;
+    s.featurePageOrder = s.featurePageRanges = s.featurePoster = s.featureZelCovers = true;
+    Consumer consumer(c.device);
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    return consumer.calls;
+}
+
+std::string booklet(const char* kind = "psk:Booklet", int signature = 0) {
+    return testParameter("psk:Gutter", 0) + testParameter("zel:Signature", signature) +
+           testFeature(
+               "psk:DocumentBinding", kind,
+               testScoredRef("psk:BindingGutter", "psk:Gutter") + testScoredRef("zel:SignaturePages", "zel:Signature"));
+}
+
+std::string nUp(int pages) { return testFeature("psk:DocumentNUp", "", testScored("psk:PagesPerSheet", pages)); }
+
+std::string sheets(const char* feature, const char* kind) {
+    return testFeature(cmnFormat("zel:Document%s", feature), cmnFormat("zel:%s", kind), "",
+                       testMediaAndBin("psk:Card", 2));
+}
+
+std::string exception(const char* kind, const char* usage, const std::string& pages, const std::string& content) {
+    const std::string parameter = cmnFormat("zel:Pages%s", kind);
+    return testParameter(parameter, pages) +
+           testElement("Feature", cmnFormat("zel:Document%s", kind),
+                       testFeature("zel:ExceptionUsage", usage, testScoredRef("zel:Pages", parameter)) + content);
+}
+
+std::string blanks(const char* name, const char* position, const std::string& pages) {
+    return exception(name, "zel:SpecifiedPages", pages,
+                     testElement("Option", position) + testFeature("zel:MediaType", "psk:Red"));
+}
+
+TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
+    const std::string duplex = testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge");
+    const std::string reverse = testFeature("psk:JobPageOrder", "psk:Reverse");
+    const std::string front = testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide");
+    const auto poster = [](int count) {
+        return testFeature("psk:PagePoster", "", testScored("psk:SheetsPerPage", count));
+    };
+    const Case cases[] = {
+        {"booklet of 5", 5, booklet(), "1 2 3 4+5"},
+        {"booklet of 8", 8, booklet(), "8+1 2+7 6+3 4+5"},
+        {"booklet of 16", 16, booklet() + duplex, "16+1 2+15 14+3 4+13 12+5 6+11 10+7 8+9"},
+        {"signatures", 16, booklet("psk:Booklet", 7), "8+1 2+7 6+3 4+5 16+9 10+15 14+11 12+13"},
+        {"Japanese booklet", 4, booklet("zel:JapaneseBooklet"), "1+4 3+2"},
+        {"booklet of 1", 1, booklet() + nUp(4), "1 empty"},
+        {"4-up", 5, nUp(4), "1+2+3+4 5"},
+        {"3-up is 1-up", 2, nUp(3), "1 2"},
+        {"posters", 2, "", "1 1 1 1 2", kOrdinary, {{1, poster(4)}, {2, poster(5)}}},
+
+        {"front cover", 2, sheets("CoverFront", "PrintFront"), "1F!/Card#2 2"},
+        {"front cover, duplex", 2, sheets("CoverFront", "PrintFront") + duplex, "1F!/Card#2 _F/Card#2 2 _"},
+        {"inside of a cover", 1, sheets("CoverFront", "PrintBack") + duplex, "_F!/Card#2 1F/Card#2"},
+        {"inside of a one-sided cover", 2, sheets("CoverFront", "PrintBack"), "1F!/Card#2 2"},
+        {"both sides of a one-sided cover", 3, sheets("CoverFront", "PrintBoth"), "1F!/Card#2 2 3"},
+        {"a page too few for the cover", 1, sheets("CoverFront", "PrintBoth") + duplex, "1F!/Card#2 _F/Card#2"},
+        {"two printed covers", 6, sheets("CoverFront", "PrintBoth") + sheets("CoverBack", "PrintBoth") + duplex,
+         "1F!/Card#2 2F/Card#2 3 4 5B!/Card#2 6B/Card#2"},
+        {"two blank covers", 2, sheets("CoverFront", "BlankCover") + sheets("CoverBack", "BlankCover"),
+         "_F!/Card#2 1 2 _B!/Card#2"},
+        {"a cover is not combined", 4, sheets("CoverFront", "PrintFront") + nUp(2), "1F!/Card#2 2+3 4"},
+
+        {"blank interleaves", 2, sheets("Interleaves", "BlankInterleaves"), "1 _I!/Card#2 2 _I!/Card#2"},
+        {"blank interleaves, duplex", 2, sheets("Interleaves", "BlankInterleaves") + duplex,
+         "1 2 _I!/Card#2 _I/Card#2"},
+        {"copies, duplex", 2, sheets("Interleaves", "DuplicateInterleaves") + duplex, "1I!/Card#2 2I/Card#2 1 2"},
+        {"covers are not interleaved", 2,
+         sheets("Interleaves", "DuplicateInterleaves") + sheets("CoverFront", "PrintFront"), "1F!/Card#2 2I!/Card#2 2"},
+
+        {"duplex", 3, duplex, "1 2 3 _", kLoneFronts},
+        {"a lone front", 1, duplex, "1L", kLoneFronts},
+        {"forced fronts", 3, duplex, "1 _ 2! _ 3! _", kOrdinary, {{2, front}, {3, front}}},
+        {"other media",
+         3,
+         duplex,
+         "1 _ 2/Red _/Red 3 _",
+         kOrdinary,
+         {{2, testFeature("psk:PageMediaType", "psk:Red")}}},
+        {"manual duplex", 5, duplex, "1 3 5 flip 2 4 _", kManual},
+        {"manual duplex, reversed", 4, duplex, "3 1 flip 4#4 2#4",
+         kManual | kFrontsReversed | kBacksReversed | kBackBin},
+        {"manual duplex of a lone front", 1, duplex, "1L", kManual | kLoneFronts},
+
+        {"reverse", 3, reverse + duplex, "_ 3 2 1"},
+        {"reverse lifts forced fronts", 2, reverse + duplex, "_ 2 _ 1", kOrdinary, {{2, front}}},
+        {"ranges", 6, testParameter("psk:DocumentPageRanges", "5-9,2") + nUp(2), "2+5 6"},
+
+        {"media exceptions", 3,
+         exception("MediaException1", "zel:OddPages", "", testFeature("zel:MediaType", "psk:Red")) +
+             exception("MediaException2", "zel:NotSpecifiedPages", "1 2", testMediaAndBin("psk:Blue", 3)),
+         "1/Red 2 3/Blue#3"},
+        {"blank sheets", 3,
+         blanks("BlankSheetException1", "zel:BeforeExceptionPages", "1,2") +
+             blanks("BlankSheetException2", "zel:AfterExceptionPages", "2"),
+         "_!/Red 1 _!/Red 2 _!/Red 3"},
+        {"a blank sheet, duplex", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + duplex,
+         "1 _ _!/Red _/Red 2 _"},
+        {"a blank sheet, reversed", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + reverse,
+         "2 _/Red 1"},
+    };
+    for (const Case& c : cases) {
+        const std::string copy = cmnFormat("( %s ) ", c.expected);
+        EXPECT_EQ(run(c, 1), "{ " + copy + "} reset") << c.name;
+        EXPECT_EQ(run(c, 3), "{ " + copy + copy + copy + "} reset") << c.name;
+    }
+}
+
+TEST(xpsLayout, ABlankBackStaysWithItsFrontWhenTheWholeDocumentForcesFronts) {
+    const std::string ticket = testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge") +
+                               testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide") +
+                               testParameter("psk:PageCopies", 2);
+    testJobRun run(testPackage().jobTicket(testTicket(ticket)).page(testPageMarkup(100, 200)));
+    run.config.settings().featurePageCopyCount = true;
+    Consumer consumer(kOrdinary);
+    EXPECT_TRUE(run.package.process(consumer));
+    EXPECT_EQ(consumer.calls, "{ ( empty _ empty _ ) } reset");
+}
+
+}  // namespace
