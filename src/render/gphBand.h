@@ -7,7 +7,10 @@ class gphOut;
 
 // The bitmap that walks down one side of a sheet, band by band, in memory that the output lends it:
 //
-//   for (bool done = band.first(rect); !done; done = band.next(rect)) { band.clear(false); draw; out.bandDeliver(band);
+//   for (bool done = band.first(rect); !done; done = band.next(rect)) {
+//       band.clear(false);
+//       ... draw ...
+//       out.bandDeliver(band);
 //   }
 //
 // The memory is large enough for either format. Delivery may take it away; the next band then borrows anew.
