@@ -59,7 +59,7 @@ private:
 
     std::unique_ptr<gphOut> outputCreate() {
         if (!modulePath_) {
-            return std::make_unique<cimOutBmp>(settings_);
+            return std::make_unique<cimOutBmp>(settings_, bandFiles_);
         }
         if (settings_.asyncBanding() && palProcessorCount() > 1) {
             return std::make_unique<cimOutAsyncBand>(memory_, *modulePath_, destination_, settings_, progress_);
@@ -102,6 +102,7 @@ private:
     const std::optional<cmnString> modulePath_;
     xmlNamespaceTbl namespaces_;
     gphMemMgr memory_;
+    uint32_t bandFiles_ = 0;
 };
 
 }  // namespace

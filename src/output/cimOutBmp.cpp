@@ -5,10 +5,11 @@
 #include "output/cimMedia.h"
 #include "render/gphBand.h"
 
-cimOutBmp::cimOutBmp(const cfgBase& settings, bool oneBandPerSide, uint32_t resolution)
+cimOutBmp::cimOutBmp(const cfgBase& settings, uint32_t& bands, bool oneBandPerSide, uint32_t resolution)
     : oneBandPerSide_(oneBandPerSide),
       resolution_{settings.resolutionX() ? settings.resolutionX() : resolution,
-                  settings.resolutionY() ? settings.resolutionY() : resolution} {}
+                  settings.resolutionY() ? settings.resolutionY() : resolution},
+      band_(bands) {}
 
 bool cimOutBmp::mediaQuery(const xpsPage& page, const ptTicket* ticket) {
     const VnoMediaRequest_t request = cimSheetRequest(page, ticket, resolution_);

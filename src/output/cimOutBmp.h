@@ -10,8 +10,9 @@ class cfgBase;
 // leave no file.
 class cimOutBmp final : public gphOut {
 public:
-    // The resolution is the ticket's, else the settings', else the one given here.
-    explicit cimOutBmp(const cfgBase& settings, bool oneBandPerSide = true, uint32_t resolution = 96);
+    // The resolution is the ticket's, else the settings', else the one given here. `bands` counts the files of the
+    // whole job, so that those of its error page replace none; it outlives the output.
+    cimOutBmp(const cfgBase& settings, uint32_t& bands, bool oneBandPerSide = true, uint32_t resolution = 96);
 
     bool mediaQuery(const xpsPage& page, const ptTicket* ticket) override;
     bool sheetBegin(const xpsPage& page, const ptTicket* ticket, uint32_t copies) override;
@@ -30,5 +31,6 @@ private:
     gphOutCmm cmm_;
     bool oneBandPerSide_;
     VnoResolution_t resolution_;
-    uint32_t sheet_ = 0, side_ = 0, band_ = 0;
+    uint32_t& band_;
+    uint32_t sheet_ = 0, side_ = 0;
 };

@@ -139,7 +139,8 @@ TEST(cimOutBmp, WritesEachSideAsAWholeSheetInThePagesOrientation) {
     const cmnScopeExit restore([] { palHostSet({}); });
     palHostSet({.tempFolder = folder.path().c_str()});
     testPrint print;
-    print.makeOut = [](cfgBase& settings) { return std::make_unique<cimOutBmp>(settings); };
+    uint32_t bands = 0;
+    print.makeOut = [&](cfgBase& settings) { return std::make_unique<cimOutBmp>(settings, bands); };
     print.settings.resolutionX = print.settings.resolutionY = 192;
     ASSERT_TRUE(
         print.run(testJob("x", kTestDuplex).page(testPortrait(kTestRedBox)).page(testPageMarkup(96, 48, kTestRedBox))))

@@ -61,7 +61,7 @@ testPrintout testPrinter::print(const testPackage& job) {
 }
 
 testPrintout testPrinter::print(cmnStream& spool, cmnStream* port) {
-    const std::unique_ptr<cfgBase> settings = cfgLoadForPrinter({u"test", &printer, &user});
+    const std::unique_ptr<cfgBase> settings = cfgLoadForPrinter({name, &printer, &user});
     settings->settings().resolutionX = settings->settings().resolutionY = 96;
     if (configure) {
         configure(settings->settings());
@@ -74,7 +74,7 @@ testPrintout testPrinter::filter(cmnStream& spool, cmnStream* port,
                                  const std::function<void(IPrintPipelineFilter&)>& ready,
                                  const std::function<void()>& done) {
     return observed(port, [&](cmnStream& data) {
-        hostPipeline pipeline({spool, data, &printer, &user, 7});
+        hostPipeline pipeline({spool, data, &printer, &user, 7, name});
         palComPtr<IPrintPipelineFilter> object;
         object.receive(
             [](void** out) { return DllGetClassObject(&kXpsFilterClassId, &IPrintPipelineFilter::kId, out); });

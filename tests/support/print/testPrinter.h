@@ -38,6 +38,7 @@ public:
                         const std::function<void(IPrintPipelineFilter&)>& ready = {},
                         const std::function<void()>& done = {});
 
+    cmnString name = u"test";
     palPrinter printer;
     palToken user;
     // For print() only.
