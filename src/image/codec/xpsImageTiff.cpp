@@ -12,7 +12,8 @@ constexpr xpsImageCodec_t kCodec{opcPartType_t::Tiff, "tif", "%ls: Unable to ret
 // The library on a stream. It cleans up by return code, so no exception may pass through it.
 class TiffFile {
 public:
-    TiffFile(cmnStream& stream, const char* mode, const xpsImage& part, const char* function) : stream_(stream) {
+    TiffFile(cmnStream& stream, const char* mode, const xpsImage& part, const char* function)
+        : stream_(stream), writing_(mode[0] == 'w') {
         // Nothing that the library allocates for an honest file is much larger than the file.
         constexpr tmsize_t kAllocationSlack = 256 << 20;
         const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
@@ -70,13 +71,13 @@ private:
                                      : whence == SEEK_END ? cmnSeekOrigin::End
                                                           : cmnSeekOrigin::Start;
         return onStream<toff_t>(handle, toff_t(-1), [&](cmnStream& stream) {
-            int64_t position = stream.seek(int64_t(offset), origin);
-            // A writer aligns its directory by seeking one byte past the end, which not every stream can.
-            if (position < 0 && stream.access().has(cmnStreamAccess::Write) && origin == cmnSeekOrigin::Start &&
-                offset == size(handle) + 1 && stream.seekTo(offset - 1) && stream.writeAll("", 1)) {
-                position = int64_t(offset);
+            // The writer leaves room for a directory by seeking past the end, which not every stream can.
+            const toff_t end = static_cast<TiffFile*>(handle)->writing_ && whence == SEEK_SET ? size(handle) : offset;
+            if (offset > end && stream.seekTo(end)) {
+                const std::vector<uint8_t> gap(offset - end);
+                stream.writeAll(gap.data(), gap.size());
             }
-            return toff_t(position);
+            return toff_t(stream.seek(int64_t(offset), origin));
         });
     }
 
@@ -88,6 +89,7 @@ private:
     }
 
     cmnStream& stream_;
+    bool writing_;
     TIFF* tiff_ = nullptr;
 };
 
