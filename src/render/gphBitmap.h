@@ -105,7 +105,7 @@ public:
     }
 
     // The mean colour under a 1-bit mask plane of the bitmap's size (null: everywhere), not premultiplied. Its alpha
-    // is the mean alpha times the covered fraction, which counts as at least a half.
+    // is the mean alpha times the covered fraction, which counts as at least a half unless nothing is covered.
     cmnColor_t averageColor(const Plane_t* mask = nullptr) const;
 
     // ---- Conversion and alpha ----

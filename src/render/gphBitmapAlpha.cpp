@@ -207,6 +207,6 @@ cmnColor_t gphBitmap::averageColor(const Plane_t* mask) const {
             }
         }
     }
-    color.alpha = std::max(covered, 0.5f) * alpha;
+    color.alpha = covered > 0 ? std::max(covered, 0.5f) * alpha : 0;
     return color;
 }

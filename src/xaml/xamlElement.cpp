@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "xaml/brush/xamlImageBrush.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/brush/xamlVisualBrush.h"
 #include "xaml/path/xamlPath.h"
 #include "xaml/xamlCanvas.h"
 #include "xaml/xamlMatrix.h"
@@ -83,10 +85,10 @@ constexpr xamlElement_t kElements[] = {
 
     {.type = SolidColorBrush, .name = u"SolidColorBrush", .kind = Kind::Brush, .parse = xamlSolidColorBrush::Parse},
 
-    {.type = ImageBrush, .name = u"ImageBrush", .kind = Kind::Brush},
+    {.type = ImageBrush, .name = u"ImageBrush", .kind = Kind::Brush, .parse = xamlImageBrush::Parse},
     property(ImageBrushTransform, u"ImageBrush.Transform", ImageBrush, Role::Transform),
 
-    {.type = VisualBrush, .name = u"VisualBrush", .kind = Kind::Brush},
+    {.type = VisualBrush, .name = u"VisualBrush", .kind = Kind::Brush, .parse = xamlVisualBrush::Parse},
     property(VisualBrushTransform, u"VisualBrush.Transform", VisualBrush, Role::Transform),
     property(VisualBrushVisual, u"VisualBrush.Visual", VisualBrush, Role::Visual),
 

@@ -45,3 +45,18 @@ std::unique_ptr<xamlResourceDictionary> xamlFactory::newResourceDictionary(opcPa
 std::unique_ptr<xamlSolidColorBrush> xamlFactory::newSolidColorBrush(const xamlColor_t& color, float opacity) {
     return std::make_unique<xamlSolidColorBrush>(color, opacity);
 }
+
+std::unique_ptr<xamlImageBrush> xamlFactory::newImageBrush(const cmnRectF_t& viewbox, const cmnRectF_t& viewport,
+                                                           xpsImage& image, xpsProfile* profile, xamlTileMode tileMode,
+                                                           const cmnMatrix_t* matrix, float opacity) {
+    return std::make_unique<xamlImageBrush>(
+        xamlTiledAttrs_t{viewbox, viewport, tileMode, newTransform(matrix), opacity, {}},
+        xamlImageSource_t{&image, profile});
+}
+
+std::unique_ptr<xamlVisualBrush> xamlFactory::newVisualBrush(const cmnRectF_t& viewbox, const cmnRectF_t& viewport,
+                                                             xamlTileMode tileMode, const cmnMatrix_t* matrix,
+                                                             float opacity, std::optional<cmnStringView> key) {
+    return xamlMakeNode<xamlVisualBrush>(
+        key, xamlTiledAttrs_t{viewbox, viewport, tileMode, newTransform(matrix), opacity, key});
+}

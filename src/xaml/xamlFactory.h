@@ -2,7 +2,9 @@
 
 #include <span>
 
+#include "xaml/brush/xamlImageBrush.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/brush/xamlVisualBrush.h"
 #include "xaml/path/xamlPath.h"
 #include "xaml/xamlAnchor.h"
 #include "xaml/xamlCanvas.h"
@@ -31,6 +33,15 @@ public:
     // Local when `part` is null.
     static std::unique_ptr<xamlResourceDictionary> newResourceDictionary(opcPart* part = nullptr);
     static std::unique_ptr<xamlSolidColorBrush> newSolidColorBrush(const xamlColor_t& color, float opacity = 1);
+    static std::unique_ptr<xamlImageBrush> newImageBrush(const cmnRectF_t& viewbox, const cmnRectF_t& viewport,
+                                                         xpsImage& image, xpsProfile* profile = nullptr,
+                                                         xamlTileMode tileMode = xamlTileMode::None,
+                                                         const cmnMatrix_t* matrix = nullptr, float opacity = 1);
+    // Without a visual: see setVisual(). With a key it is a resource.
+    static std::unique_ptr<xamlVisualBrush> newVisualBrush(const cmnRectF_t& viewbox, const cmnRectF_t& viewport,
+                                                           xamlTileMode tileMode = xamlTileMode::None,
+                                                           const cmnMatrix_t* matrix = nullptr, float opacity = 1,
+                                                           std::optional<cmnStringView> key = std::nullopt);
 
     static std::unique_ptr<xamlGeometry> newGeometry(const xamlGeomView_t& figures, xamlFillRule fillRule);
     static std::unique_ptr<xamlGeometry> newGeometryEmpty();

@@ -5,7 +5,9 @@
 #include "config/cfgBase.h"
 #include "render/color/gphColorMgr.h"
 #include "render/gphOut.h"
+#include "xaml/brush/xamlImageBrush.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/brush/xamlVisualBrush.h"
 #include "xaml/path/xamlPath.h"
 #include "xaml/xamlCanvas.h"
 
@@ -28,6 +30,9 @@ void runHandlers(xamlStOptimize& walker, xamlFixedPage& page) {
 void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page) {
     walker.addHandler(xamlStOptimize::OptiRemoveInvisible);
     walker.addHandler(xamlPath::OptiFlattenCurves);
+    walker.addHandler(xamlImageBrush::OptiPrepareImages);
+    walker.addHandler(xamlVisualBrush::OptiTiles);
+    walker.addHandler(xamlVisualBrush::OptiPrepare);
     walker.addHandler(xamlPath::OptiStrokeToFill);
     walker.addHandler(xamlSolidColorBrush::OptiFoldOpacityMask);
     runHandlers(walker, page);
@@ -35,8 +40,10 @@ void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page) {
 
 // In device pixels.
 void simplifyTree(xamlStOptimize& walker, xamlFixedPage& page) {
-    page.renderFlags(true);
     walker.addHandler(xamlCanvas::OptiFlatten, 1);
+    if (page.renderFlags(true).has(xamlRender::TinyTiles)) {
+        walker.addHandler(xamlVisualBrush::OptiPrerender, 1);
+    }
     runHandlers(walker, page);
 }
 

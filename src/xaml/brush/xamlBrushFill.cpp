@@ -1,0 +1,101 @@
+#include "xaml/brush/xamlBrushFill.h"
+
+#include "common/cmnException.h"
+#include "common/cmnOwnership.h"
+
+namespace {
+
+bool hasWholeBytes(const gphFormat_t& format) {
+    return std::all_of(format.planes.begin(), format.planes.begin() + format.planeCount, [](const auto& plane) {
+        const uint32_t bits = plane.bitsPerPixel;
+        return bits == 8 || bits == 16 || bits == 24 || bits == 32 || bits == 48;
+    });
+}
+
+}  // namespace
+
+const gphFormat_t& xamlBrushFill_t::workingFormat(bool withTags) const {
+    const gphPageFormats_t& page = state.formats();
+    const gphFormat_t& own = target.format();
+    const auto inFamily = [&](const gphFormat_t& planes, const gphFormat_t& plain,
+                              const gphFormat_t& tagged) -> const gphFormat_t* {
+        if ((own.id != planes.id && own.id != plain.id && own.id != tagged.id) || !hasWholeBytes(plain)) {
+            return nullptr;
+        }
+        return withTags && own.id != plain.id ? &tagged : &plain;
+    };
+    if (const gphFormat_t* first = inFamily(page.planes1, page.composite1, page.composite1Tag)) {
+        return *first;
+    }
+    if (const gphFormat_t* second = inFamily(page.planes2, page.composite2, page.composite2Tag)) {
+        return *second;
+    }
+    if (own.isAlphaOnly()) {
+        return own;
+    }
+    if (own.hasAlpha()) {
+        return withTags ? page.blendAlphaTag : page.blendAlpha;
+    }
+    return withTags ? page.blendTag : page.blend;
+}
+
+void xamlBrushFill_t::drawTexture(gphBitmap& pixels, const gphBitmap& painted, const char* function,
+                                  const char* failure) const {
+    const cmnRect_t rect = pixels.bounds();
+    if (rect.isEmpty() || !painted.isMarked()) {
+        paintNothing();
+        return;
+    }
+    coverage.ropBlit(painted, rect, gphRop::And);
+    coverage.clearOutside(rect, false);
+    if (!coverage.isMarked()) {
+        return;
+    }
+
+    const cmnScopeExit restore([&] { pixels.setOrigin({rect.left, rect.top}); });
+    pixels.setOrigin(state.textureOrigin(target, rect.left, rect.top));
+    const gphTextureRef texture = state.colorMgr().textureImage(pixels, target.format(), hints);
+    if (!texture) {
+        throw cmnException(function, "%s", failure);
+    }
+    if (target.format().hasAlpha()) {
+        target.composite(coverage, *texture, rect, opacity, opacityMask);
+    } else {
+        target.stencil(coverage, *texture, rect);
+    }
+}
+
+xamlBrushSheet_t::xamlBrushSheet_t(xamlStDraw& state, const gphFormat_t& format, const cmnRect_t& rect)
+    : pixels(format, rect, state, kGphPriorityScratch), painted(state.formats().mask, rect) {
+    pixels.pin();
+    pixels.clear(false);
+    painted.clear(false);
+}
+
+xamlMosaic::xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format)
+    : fill_(fill), sheet_(fill.state, format, fill.area), fresh_(fill.state.formats().mask, 0, 0, false) {}
+
+void xamlMosaic::add(const gphBitmap& tile, const gphBitmap& mask, const cmnRect_t& reach) {
+    const cmnRect_t whole = tile.bounds(), part = whole.intersected(reach);
+    if (part.isEmpty()) {
+        return;
+    }
+    const bool keepsEarlier = tile.format().hasAlpha();
+    if (keepsEarlier || part != whole.intersected(fill_.area)) {
+        fresh_.reshape(part);
+        fresh_.ropBlit(mask, part, gphRop::Copy);
+        if (keepsEarlier) {
+            fresh_.ropBlit(sheet_.painted, part, gphRop::AndNot);
+        }
+        sheet_.pixels.stencil(fresh_, tile, whole);
+    } else {
+        sheet_.pixels.stencil(mask, tile, whole);
+    }
+    sheet_.painted.ropBlit(mask, part, gphRop::Or);
+}
+
+void xamlMosaic::draw() {
+    const gphFormat_t& format = sheet_.pixels.format();
+    sheet_.pixels.plane(0).flags.set(gphPlaneFlag::Premultiplied, format.hasAlpha() && !format.isAlphaOnly());
+    fill_.drawTexture(sheet_.pixels, sheet_.painted);
+}
