@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "xaml/brush/xamlGradientBrush.h"
 #include "xaml/brush/xamlImageBrush.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
 #include "xaml/brush/xamlVisualBrush.h"
@@ -92,15 +93,23 @@ constexpr xamlElement_t kElements[] = {
     property(VisualBrushTransform, u"VisualBrush.Transform", VisualBrush, Role::Transform),
     property(VisualBrushVisual, u"VisualBrush.Visual", VisualBrush, Role::Visual),
 
-    {.type = LinearGradientBrush, .name = u"LinearGradientBrush", .kind = Kind::Brush},
+    {.type = LinearGradientBrush,
+     .name = u"LinearGradientBrush",
+     .kind = Kind::Brush,
+     .parse = xamlLinearGradientBrush::Parse,
+     .end = xamlGradientBrush::End},
     property(LinearGradientBrushTransform, u"LinearGradientBrush.Transform", LinearGradientBrush, Role::Transform),
     stopList(LinearGradientBrushGradientStops, u"LinearGradientBrush.GradientStops", LinearGradientBrush),
 
-    {.type = RadialGradientBrush, .name = u"RadialGradientBrush", .kind = Kind::Brush},
+    {.type = RadialGradientBrush,
+     .name = u"RadialGradientBrush",
+     .kind = Kind::Brush,
+     .parse = xamlRadialGradientBrush::Parse,
+     .end = xamlGradientBrush::End},
     property(RadialGradientBrushTransform, u"RadialGradientBrush.Transform", RadialGradientBrush, Role::Transform),
     stopList(RadialGradientBrushGradientStops, u"RadialGradientBrush.GradientStops", RadialGradientBrush),
 
-    {.type = GradientStop, .name = u"GradientStop", .kind = Kind::Stop},
+    {.type = GradientStop, .name = u"GradientStop", .kind = Kind::Stop, .begin = xamlGradientBrush::BeginStop},
 
     {.type = MatrixTransform, .name = u"MatrixTransform", .kind = Kind::Matrix, .parse = xamlMatrix::Parse},
     {.type = ResourceDictionary, .name = u"ResourceDictionary", .kind = Kind::Dictionary},

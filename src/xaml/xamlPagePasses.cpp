@@ -5,6 +5,7 @@
 #include "config/cfgBase.h"
 #include "render/color/gphColorMgr.h"
 #include "render/gphOut.h"
+#include "xaml/brush/xamlGradientBrush.h"
 #include "xaml/brush/xamlImageBrush.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
 #include "xaml/brush/xamlVisualBrush.h"
@@ -33,6 +34,8 @@ void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page) {
     walker.addHandler(xamlImageBrush::OptiPrepareImages);
     walker.addHandler(xamlVisualBrush::OptiTiles);
     walker.addHandler(xamlVisualBrush::OptiPrepare);
+    walker.addHandler(xamlLinearGradientBrush::OptiFlatten);
+    walker.addHandler(xamlRadialGradientBrush::OptiFlatten);
     walker.addHandler(xamlPath::OptiStrokeToFill);
     walker.addHandler(xamlSolidColorBrush::OptiFoldOpacityMask);
     runHandlers(walker, page);
