@@ -4,11 +4,15 @@
 #include "common/cmnProgress.h"
 #include "common/stream/cmnStreamMem.h"
 #include "config/cfgBase.h"
+#include "font/gphFontRipGdi.h"
+#include "font/gphFontRipTovl.h"
+#include "font/gphTextService.h"
 #include "output/cimConsumer.h"
 #include "output/cimOutBand.h"
 #include "output/cimOutBmp.h"
 #include "output/cimPartFactory.h"
 #include "package/zip/opcArchiveZip.h"
+#include "pipeline/xpsErrorLog.h"
 #include "pipeline/xpsMessage.h"
 #include "pipeline/xpsPackage.h"
 #include "platform/drvEnvironment.h"
@@ -67,16 +71,27 @@ private:
         return std::make_unique<cimOutSyncBand>(memory_, *modulePath_, destination_, settings_, progress_);
     }
 
+    std::unique_ptr<gphFontRip> fontRipCreate(const gphOut& output) {
+        if (settings_.rasterizer() == cfgRasterizer::Gdi) {
+            return std::make_unique<gphFontRipGdi>(memory_, settings_, &output, std::make_unique<gphTextService>());
+        }
+        return std::make_unique<gphFontRipTovl>(memory_, settings_, &output);
+    }
+
     bool StreamProcess(cmnStream& source, Run run) noexcept {
         try {
             // Each of these is known to the ones below it, and so must outlive them.
             const std::unique_ptr<gphOut> output = outputCreate();
+            const std::unique_ptr<gphFontRip> fontRip = fontRipCreate(*output);
             cimConsumer consumer(*output, id_, settings_, memory_, progress_);
-            cimPartFactory factory(memory_, consumer.colorMgr());
+            cimPartFactory factory(memory_, consumer.colorMgr(), *fontRip);
             opcArchiveZip archive(cmnBorrow(source), opcZipMode::Read, settings_);
             opcPartCache cache(factory);
             xpsPackage package(archive, settings_, cache, namespaces_, log_, progress_);
 
+            if (run == Run::ErrorPage) {
+                xpsErrorLog::attach(log_, package);
+            }
             return package.process(consumer) && (run == Run::ErrorPage || isIntact(archive));
         } catch (const std::exception& exception) {
             if (!progress_.cancelled()) {

@@ -1,5 +1,6 @@
 #include "output/cimPartFactory.h"
 
+#include "font/gphFont.h"
 #include "image/gphImage.h"
 #include "pipeline/xpsMessage.h"
 
@@ -16,6 +17,9 @@ PartPtr cimPartFactory::create(cmnStringView name, opcPartType_t type, opcPackag
         if (opcIsImageType(type)) {
             return std::make_unique<gphImage>(memMgr_, name, type, package, colorMgr_);
         }
+        if (opcIsFontType(type)) {
+            return std::make_unique<gphFont>(fontRip_, name, type, package);
+        }
         return xpsPartFactory::create(name, type, package);
     });
 }
@@ -30,6 +34,9 @@ PartPtr cimPartFactory::create(cmnStringView name, cmnStreamRef stream, opcPartT
     return xpsGuarded(kCreate, [&]() -> PartPtr {
         if (opcIsImageType(type)) {
             return std::make_unique<gphImage>(memMgr_, name, std::move(stream), type, package, colorMgr_);
+        }
+        if (opcIsFontType(type)) {
+            return std::make_unique<gphFont>(fontRip_, name, std::move(stream), type, package);
         }
         return xpsPartFactory::create(name, std::move(stream), type, package);
     });

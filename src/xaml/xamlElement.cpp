@@ -7,6 +7,7 @@
 #include "xaml/brush/xamlSolidColorBrush.h"
 #include "xaml/brush/xamlVisualBrush.h"
 #include "xaml/path/xamlPath.h"
+#include "xaml/text/xamlGlyphs.h"
 #include "xaml/xamlCanvas.h"
 #include "xaml/xamlMatrix.h"
 
@@ -78,7 +79,7 @@ constexpr xamlElement_t kElements[] = {
     segment<xamlSegmentKind::PolyLine>(PolyLineSegment, u"PolyLineSegment"),
     segment<xamlSegmentKind::PolyQuadraticBezier>(PolyQuadraticBezierSegment, u"PolyQuadraticBezierSegment"),
 
-    {.type = Glyphs, .name = u"Glyphs", .kind = Kind::Visual},
+    {.type = Glyphs, .name = u"Glyphs", .kind = Kind::Visual, .parse = xamlGlyphs::Parse},
     property(GlyphsRenderTransform, u"Glyphs.RenderTransform", Glyphs, Role::Transform),
     property(GlyphsClip, u"Glyphs.Clip", Glyphs, Role::Clip),
     property(GlyphsOpacityMask, u"Glyphs.OpacityMask", Glyphs, Role::OpacityMask),

@@ -6,6 +6,7 @@
 #include "xaml/brush/xamlSolidColorBrush.h"
 #include "xaml/brush/xamlVisualBrush.h"
 #include "xaml/path/xamlPath.h"
+#include "xaml/text/xamlGlyphs.h"
 #include "xaml/xamlAnchor.h"
 #include "xaml/xamlCanvas.h"
 #include "xaml/xamlFixedPage.h"
@@ -47,6 +48,20 @@ public:
     static std::unique_ptr<xamlGeometry> newGeometryEmpty();
     static std::unique_ptr<xamlGeometry> newGeometryRect(const cmnRectF_t& rect);
     static std::unique_ptr<xamlGeometry> newGeometryRects(std::span<const cmnRectF_t> rects, xamlFillRule fillRule);
+
+    // `text` is a UnicodeString: a leading "{}" is an escape. The origin is the start of the baseline.
+    static std::unique_ptr<xamlGlyphs> newGlyphsFrom(cmnStringView text, xpsFont& font, float emSize,
+                                                     xamlRef<xamlBrush> fill, cmnPoint_t origin, float opacity = 1,
+                                                     gphFontStrikeStyle style = {},
+                                                     const cmnMatrix_t* matrix = nullptr);
+    static std::unique_ptr<xamlGlyphs> newGlyphs(cmnStringView text, xpsFont& font, float emSize,
+                                                 const xamlColor_t& fill, cmnPoint_t origin, float opacity = 1,
+                                                 gphFontStrikeStyle style = {}, const cmnMatrix_t* matrix = nullptr);
+    // Outlined with a line one unit wide, and never emboldened.
+    static std::unique_ptr<xamlGlyphs> newGlyphsStroked(cmnStringView text, xpsFont& font, float emSize,
+                                                        const xamlColor_t& stroke, cmnPoint_t origin, float opacity = 1,
+                                                        gphFontStrikeStyle style = {},
+                                                        const cmnMatrix_t* matrix = nullptr);
 
     // A colour that is null gives no brush.
     static std::unique_ptr<xamlPath> newPath(xamlRef<xamlGeometry> geometry, const xamlColor_t* fill,

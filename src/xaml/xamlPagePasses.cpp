@@ -10,6 +10,7 @@
 #include "xaml/brush/xamlSolidColorBrush.h"
 #include "xaml/brush/xamlVisualBrush.h"
 #include "xaml/path/xamlPath.h"
+#include "xaml/text/xamlGlyphs.h"
 #include "xaml/xamlCanvas.h"
 
 namespace {
@@ -28,8 +29,17 @@ void runHandlers(xamlStOptimize& walker, xamlFixedPage& page) {
 
 // In page units, while each node still has its transform: reduces the content to solid colours, images and visuals that
 // fill polygons.
-void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page) {
+void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page, bool blackText) {
+    walker.addHandler(xamlGlyphsStroked::OptiConvertStrokedGlyphs);
     walker.addHandler(xamlStOptimize::OptiRemoveInvisible);
+    if (blackText) {
+        walker.addHandler(xamlGlyphs::OptiBlackText);
+    }
+    if (walker.device.config.glyphsGreek() || walker.device.config.glyphsVectorize()) {
+        walker.addHandler(xamlGlyphs::OptiGlyphVisuals);
+        runHandlers(walker, page);
+        page.renderFlags(true);
+    }
     walker.addHandler(xamlPath::OptiFlattenCurves);
     walker.addHandler(xamlImageBrush::OptiPrepareImages);
     walker.addHandler(xamlVisualBrush::OptiTiles);
@@ -66,7 +76,7 @@ cmnRect_t xamlOptimizePage(xamlFixedPage& page, const xamlDevice_t& device, cons
     walker.resolutionY = uint32_t(media.resolution.y);
     device.colorMgr.pageSetup();
 
-    simplifyContent(walker, page);
+    simplifyContent(walker, page, placement.blackText);
     page.applyTransform(placement.deviceTransform);
     const cmnRect_t side = page.bounds({}, cmnRectF_t::from(media.printable)).toRectSat().intersected(media.printable);
     if (side.isEmpty()) {

@@ -17,6 +17,16 @@ void xamlStDraw::recordCoverage(const xamlVisual& node, gphBitmap* coverage, con
     }
 }
 
+void xamlStDraw::paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRect_t& area, gphBitmap& shape,
+                           gphBitmap* coverage, gphBitmap& target, gphHints& hints) {
+    if (!clips.empty() && clips.top().mask) {
+        shape.ropBlit(*clips.top().mask, area, gphRop::And);
+    }
+    const xamlOpacityMask opacityMask(node, area, *this, shape);
+    brush.draw(area, *this, shape, opacityMask.bitmap(), node.opacity(), target, hints);
+    recordCoverage(node, coverage, shape, area);
+}
+
 xamlStDraw::Clip::Clip(xamlStDraw& state, const xamlVisual& node, const gphBitmap& target, cmnRect_t& area)
     : state_(state), pushed_(node.hasClip()) {
     if (pushed_) {

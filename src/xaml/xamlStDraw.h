@@ -27,6 +27,11 @@ public:
     // Enters the pixels of `painted` within `rect` in `coverage`, if there is one, by that rule.
     void recordCoverage(const xamlVisual& node, gphBitmap* coverage, const gphBitmap& painted, const cmnRect_t& rect);
 
+    // Paints a node's brush through its shape within `area`, under the clip and the node's opacity, and records the
+    // coverage. `shape` is a 1-bit mask, which loses what is not painted.
+    void paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRect_t& area, gphBitmap& shape,
+                   gphBitmap* coverage, gphBitmap& target, gphHints& hints);
+
     // For a brush that draws a visual in this state: one level deeper and outside any opacity group, for a scope.
     class Nested {
     public:
@@ -69,6 +74,35 @@ public:
     bool inGroup = false;     // the members and the backdrop of an opacity group are being drawn
     cmnRectF_t remaining;     // the part of the side below the band
     pixPoint_t bandOrigin{};  // where the origin of the bitmap being drawn into lies on the page
+};
+
+// A coverage mask on loan from the draw state for a scope, with undefined content. Brushes draw visuals in their turn,
+// so several can be out at once.
+class xamlScratchMask {
+public:
+    xamlScratchMask(xamlStDraw& state, const cmnRect_t& rect) : pool_(state.scratch<Pool>()), index_(pool_.inUse) {
+        if (index_ == pool_.masks.size()) {
+            pool_.masks.push_back(std::make_unique<gphBitmapFeral>(state.formats().mask, rect));
+        } else {
+            pool_.masks[index_]->reshape(rect);
+        }
+        ++pool_.inUse;
+    }
+    ~xamlScratchMask() { --pool_.inUse; }
+    xamlScratchMask(const xamlScratchMask&) = delete;
+    xamlScratchMask& operator=(const xamlScratchMask&) = delete;
+
+    gphBitmap& operator*() const { return *pool_.masks[index_]; }
+    gphBitmap* operator->() const { return &**this; }
+
+private:
+    struct Pool {
+        std::vector<std::unique_ptr<gphBitmapFeral>> masks;
+        size_t inUse = 0;
+    };
+
+    Pool& pool_;
+    size_t index_;
 };
 
 // The opacity mask of a node, drawn through `coverage` over that bitmap's rectangle and pinned for a scope.

@@ -38,6 +38,12 @@ public:
     // Joined by commas.
     void addList(cmnStringView name, std::span<const float> values);
     void addRscRef(cmnStringView name, const xamlNode& resource);
+    // The node, if there is one and it can be written as an attribute; propertyIfElement() takes the others.
+    void addIfAttribute(cmnStringView name, xamlNode* node) {
+        if (node && node->hasAttrSyntax()) {
+            node->writeAttr(*this, name);
+        }
+    }
     // x:Key, if the node has one.
     void addKey(const xamlNode& node);
     // If the configuration asks for it: names the parts that have been listed since the last call.
@@ -52,6 +58,11 @@ public:
     }
     // A property element around `content`.
     void property(xamlNodeType element, xamlNode& content);
+    void propertyIfElement(xamlNodeType element, xamlNode* content) {
+        if (content && !content->hasAttrSyntax()) {
+            property(element, *content);
+        }
+    }
     void comment(cmnStringView text);
     cmnString prefixOf(xmlNamespaceId_t space) const;
 

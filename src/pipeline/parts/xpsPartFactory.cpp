@@ -1,5 +1,6 @@
 #include "pipeline/parts/xpsPartFactory.h"
 
+#include "font/xpsFont.h"
 #include "image/codec/xpsImage.h"
 #include "pipeline/parts/xpsDiscard.h"
 #include "pipeline/parts/xpsDocument.h"
@@ -24,6 +25,8 @@ PartPtr xpsPartFactory::create(cmnStringView name, opcPartType_t type, opcPackag
             case FixedDocumentSequence: return std::make_unique<xpsDocumentSeq>(name, package);
             case FixedPage: return std::make_unique<xpsPage>(name, package);
             case DiscardControl: return std::make_unique<xpsDiscard>(name, package);
+            case Font:
+            case ObfuscatedFont: return std::make_unique<xpsFont>(name, type, package);
             case IccProfile: return std::make_unique<xpsProfile>(name, package);
             case PrintTicket: return std::make_unique<ptTicket>(name, package);
             case ResourceDictionary: return std::make_unique<xpsResourceDict>(name, package);
@@ -50,6 +53,8 @@ PartPtr xpsPartFactory::create(cmnStringView name, cmnStreamRef stream, opcPartT
             return std::make_unique<xpsImage>(name, std::move(stream), type, package);
         }
         switch (type) {
+            case Font:
+            case ObfuscatedFont: return std::make_unique<xpsFont>(name, std::move(stream), type, package);
             case IccProfile: return std::make_unique<xpsProfile>(name, std::move(stream), package);
             case PrintTicket: return std::make_unique<ptTicket>(name, package, nullptr, std::move(stream));
             default: return nullptr;

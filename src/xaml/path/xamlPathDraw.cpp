@@ -9,35 +9,6 @@
 
 namespace {
 
-// A coverage mask on loan from the draw state for a scope, with undefined content. Brushes draw Paths in their turn,
-// so several can be out at once.
-class ScratchMask {
-public:
-    ScratchMask(xamlStDraw& state, const cmnRect_t& rect) : pool_(state.scratch<Pool>()), index_(pool_.inUse) {
-        if (index_ == pool_.masks.size()) {
-            pool_.masks.push_back(std::make_unique<gphBitmapFeral>(state.formats().mask, rect));
-        } else {
-            pool_.masks[index_]->reshape(rect);
-        }
-        ++pool_.inUse;
-    }
-    ~ScratchMask() { --pool_.inUse; }
-    ScratchMask(const ScratchMask&) = delete;
-    ScratchMask& operator=(const ScratchMask&) = delete;
-
-    gphBitmap& operator*() const { return *pool_.masks[index_]; }
-    gphBitmap* operator->() const { return &**this; }
-
-private:
-    struct Pool {
-        std::vector<std::unique_ptr<gphBitmapFeral>> masks;
-        size_t inUse = 0;
-    };
-
-    Pool& pool_;
-    size_t index_;
-};
-
 struct Painter {
     xamlPath& path;
     xamlBrush& brush;
@@ -49,7 +20,7 @@ struct Painter {
 
     void strokeThin(const cmnRect_t& area) {
         const gphSampling_t resolution = state.out().media().resolution;
-        const ScratchMask mask(state, target.alignedMaskRect(area));
+        const xamlScratchMask mask(state, target.alignedMaskRect(area));
         path.geometry()->rasterizeStroke(
             area, {path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)}, *mask);
         if (mask->isMarked())
@@ -60,7 +31,7 @@ struct Painter {
         const cmnRect_t covered = area.intersected(path.geometry()->data().rectBounds());
         if (covered.isEmpty())
             return;
-        const ScratchMask mask(state, covered);
+        const xamlScratchMask mask(state, covered);
         mask->setFull();
         paintMask(covered, *mask);
     }
@@ -76,7 +47,7 @@ struct Painter {
             return;
         }
         const cmnRect_t bounds = target.alignedMaskRect(runs.ink);
-        const ScratchMask mask(state, bounds);
+        const xamlScratchMask mask(state, bounds);
         planeFillRuns1(mask->beginDrawing(),
                        {runs.transitions.data(), runs.rowEnds.data(), bounds.left - window.left,
                         bounds.top - window.top, bounds.width(), bounds.height()},
@@ -98,11 +69,7 @@ struct Painter {
     }
 
     void paintMask(const cmnRect_t& area, gphBitmap& mask) {
-        if (clipMask)
-            mask.ropBlit(*clipMask, area, gphRop::And);
-        const xamlOpacityMask opacityMask(path, area, state, mask);
-        brush.draw(area, state, mask, opacityMask.bitmap(), path.opacity(), target, hints);
-        state.recordCoverage(path, coverage, mask, area);
+        state.paintMask(path, brush, area, mask, coverage, target, hints);
     }
 };
 

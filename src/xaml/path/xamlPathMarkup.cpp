@@ -46,16 +46,6 @@ constexpr xamlAttribute_t kTable[] = {
     A::Optional<&Attrs::snapsToDevicePixels, xamlAttribute_t::ParseBoolean>(u"SnapsToDevicePixels"),
 };
 
-void addIfAttribute(xamlStWrite& state, cmnStringView name, xamlNode* node) {
-    if (node && node->hasAttrSyntax())
-        node->writeAttr(state, name);
-}
-
-void writeIfElement(xamlStWrite& state, xamlNodeType property, xamlNode* node) {
-    if (node && !node->hasAttrSyntax())
-        state.property(property, *node);
-}
-
 void addCap(xamlStWrite& state, cmnStringView name, xamlLineCap cap) {
     if (cap != xamlLineCap::Flat)
         state.addString(name, xamlKeywordText(kCaps, cap));
@@ -98,11 +88,11 @@ void xamlPath::write(xamlStWrite& state) {
     xamlBrush* const mask = opacityMask();
     const bool maskIsShared = mask && mask->isResource();
 
-    addIfAttribute(state, u"Data", geometry());
-    addIfAttribute(state, u"Fill", fillBrush());
+    state.addIfAttribute(u"Data", geometry());
+    state.addIfAttribute(u"Fill", fillBrush());
     if (xamlNode* matrix = slot(xamlRole::Transform)->node())
         matrix->writeAttr(state, u"RenderTransform");
-    addIfAttribute(state, u"Clip", clip());
+    state.addIfAttribute(u"Clip", clip());
     if (opacity() != 1)
         state.addFloat(u"Opacity", opacity());
     if (maskIsShared) {
@@ -110,7 +100,7 @@ void xamlPath::write(xamlStWrite& state) {
         if (state.isPage())
             mask->mark(state);
     }
-    addIfAttribute(state, u"Stroke", strokeBrush());
+    state.addIfAttribute(u"Stroke", strokeBrush());
     if (strokeBrush_)
         writeStrokeStyle(state);
     state.addKey(*this);
@@ -119,12 +109,12 @@ void xamlPath::write(xamlStWrite& state) {
     state.addLastRef();
 
     state.begin(xamlNodeType::Path);
-    writeIfElement(state, xamlNodeType::PathClip, clip());
+    state.propertyIfElement(xamlNodeType::PathClip, clip());
     if (mask && !maskIsShared)
         state.property(xamlNodeType::PathOpacityMask, *mask);
-    writeIfElement(state, xamlNodeType::PathFill, fillBrush());
-    writeIfElement(state, xamlNodeType::PathStroke, strokeBrush());
-    writeIfElement(state, xamlNodeType::PathData, geometry());
+    state.propertyIfElement(xamlNodeType::PathFill, fillBrush());
+    state.propertyIfElement(xamlNodeType::PathStroke, strokeBrush());
+    state.propertyIfElement(xamlNodeType::PathData, geometry());
     state.end(xamlNodeType::Path);
 }
 

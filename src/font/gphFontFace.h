@@ -1,0 +1,30 @@
+#pragma once
+
+#include "font/sfnt/cmnOtf.h"
+
+class gphFont;
+
+// One face of a font part, alive while the font's block is locked. Metrics are in ems, y downwards. A lookup that
+// meets bad data is recorded and thrown.
+class gphFontFace {
+public:
+    // Throws when the face is not sound.
+    gphFontFace(gphFont& font, uint32_t index);
+    ~gphFontFace();
+    gphFontFace(const gphFontFace&) = delete;
+    gphFontFace& operator=(const gphFontFace&) = delete;
+
+    gphFont& font() const { return font_; }
+    uint32_t index() const { return reader_.faceIndex(); }
+    const cmnOtf& reader() const { return reader_; }
+
+    uint16_t getGlyphID(char16_t code) const;
+    cmnRectF_t getGlyphBox(uint16_t glyph) const;
+    cmnPoint_t getGlyphOrigin(uint16_t glyph, bool sideways, bool rightToLeft) const;
+    // Negative from right to left.
+    float getGlyphWidth(uint16_t glyph, bool sideways, bool rightToLeft) const;
+
+private:
+    gphFont& font_;
+    cmnOtf reader_;
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "font/gphFontRip.h"
+#include "platform/palGdi.h"
+
+// The rasteriser that has GDI draw each glyph. It gives no outlines, and its bold is GDI's whatever the settings say.
+class gphFontRipGdi final : public gphFontRip {
+public:
+    gphFontRipGdi(gphMemMgr& memMgr, const cfgBase& config, const gphOut* out, std::unique_ptr<palGdi> gdi);
+
+    void activate(gphFontStrike& strike) override;
+    const gphFontGlyph* getGlyph(gphFontStrike& strike, uint16_t glyph) override;
+    palGdi* gdi() const override { return gdi_.get(); }
+
+private:
+    struct Glyph final : gphFontGlyph {
+        bool draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const override;
+
+        gphFontStrike* strike = nullptr;
+        cmnMatrix_t toWorld;  // from the run's coordinates
+        palXform_t world;
+        uint16_t id = 0;
+    };
+
+    std::unique_ptr<palGdi> gdi_;
+    Glyph glyph_;
+};

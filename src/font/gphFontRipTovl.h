@@ -1,0 +1,29 @@
+#pragma once
+
+#include "font/gphFontEngine.h"
+#include "font/gphFontRip.h"
+
+// The rasteriser that takes its glyphs from the font scaling engine, and leaves them in the engine's cache.
+class gphFontRipTovl final : public gphFontRip {
+public:
+    gphFontRipTovl(gphMemMgr& memMgr, const cfgBase& config, const gphOut* out);
+
+    float boxMargin() const override { return 0.04f; }
+    void activate(gphFontStrike& strike) override;
+    const gphFontGlyph* getGlyph(gphFontStrike& strike, uint16_t glyph) override;
+    void forgetFace(const gphFontFace& face) noexcept override;
+    // Losing any font empties the engine.
+    void blockReleased(gphMemBlk&) override { engine_.tovlExit(); }
+
+private:
+    struct Glyph final : gphFontGlyph {
+        bool draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const override;
+        bool writeGeom(cmnPoint_t origin, xamlPathGen& figures) const override;
+
+        const gphFontStrike* strike = nullptr;
+        const tvlGlyph_t* record = nullptr;
+    };
+
+    gphFontEngine engine_;
+    Glyph glyph_;
+};

@@ -1,0 +1,190 @@
+#include "font/gphTextService.h"
+
+#include "font/gphFontRip.h"
+#include "font/gphFontStrike.h"
+#include "font/sfnt/cmnSfnt.h"
+
+namespace {
+
+constexpr float kBoldFraction = 0.02f;
+constexpr uint16_t kMatrixShift = 12;
+
+cmnRect_t fromPlatform(const palRect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
+
+bool sameShape(const palXform_t& a, const palXform_t& b) {
+    return a.m11 == b.m11 && a.m12 == b.m12 && a.m21 == b.m21 && a.m22 == b.m22;
+}
+
+// Empty when the face has no such table, so that reading it throws.
+cmnByteView tableOf(cmnByteView file, const cmnSfntDirectory& directory, uint32_t tag) {
+    const std::optional<cmnSfntRecord_t> record = directory.find(tag);
+    return record ? file.from(record->offset) : cmnByteView();
+}
+
+cmnString familyOf(cmnByteView nameTable) {
+    constexpr uint16_t kWindows = 3, kFamily = 1, kStorageOffset = 4;
+    cmnString family;
+    for (uint32_t i = 0; i < cmnSfntName_t::count(nameTable) && family.empty(); ++i) {
+        const cmnSfntName_t name = cmnSfntName_t::read(nameTable, i);
+        if (name.platform == kWindows && name.nameId == kFamily) {
+            const cmnByteView text = nameTable.sub(nameTable.u16(kStorageOffset) + name.offset, name.length);
+            for (size_t offset = 0; offset + 1 < text.size(); offset += 2) {
+                family += char16_t(text.u16(offset));
+            }
+        }
+    }
+    return family;
+}
+
+bool hasBoldStyle(cmnByteView head) {
+    constexpr uint32_t kMacStyle = 44;
+    return head.u16(kMacStyle) & 1;
+}
+
+}  // namespace
+
+bool gphTextService::fail(palError error) {
+    error_ = error;
+    return false;
+}
+
+palFontResource gphTextService::addFontMemResource(std::span<const uint8_t> bytes) {
+    const palFontResource resource{++lastHandle_};
+    std::vector<uint8_t> copy(bytes.begin(), bytes.end());
+    const cmnByteView file(copy);
+    decltype(faces_) found;
+    try {
+        const uint32_t count = cmnSfntIsCollection(file) ? std::min<uint32_t>(file.u32(8), UINT16_MAX) : 1;
+        for (uint16_t index = 0; index < count; ++index) {
+            const cmnSfntDirectory directory(file, cmnSfntFaceOffset(file, index).value_or(UINT32_MAX));
+            if (cmnString family = familyOf(tableOf(file, directory, cmnTag("name"))); !family.empty()) {
+                found.emplace(std::move(family), Face{resource, copy, index, directory.version() != cmnTag("OTTO"),
+                                                      hasBoldStyle(tableOf(file, directory, cmnTag("head")))});
+            }
+        }
+    } catch (const cmnRangeError&) {
+        found.clear();
+    }
+    if (found.empty()) {
+        fail(kPalFileInvalid);
+        return palFontResource::None;
+    }
+    files_.emplace(resource, std::move(copy));
+    faces_.merge(found);
+    return resource;
+}
+
+bool gphTextService::removeFontMemResource(palFontResource resource) {
+    const auto file = files_.find(resource);
+    if (file == files_.end()) {
+        return fail(kPalInvalidHandle);
+    }
+    selection_.reset();
+    engine_.forgetFont(file->second.data());
+    std::erase_if(faces_, [&](const auto& entry) { return entry.second.resource == resource; });
+    files_.erase(file);
+    return true;
+}
+
+gphTextService::Font* gphTextService::find(palFont font) {
+    const auto found = std::ranges::find(fonts_, font, &Font::handle);
+    return found == fonts_.end() ? nullptr : &*found;
+}
+
+palFont gphTextService::createFont(const palLogFont_t& description) {
+    Font* const free = find(palFont::None);
+    Font& font = free ? *free : fonts_.emplace_back();
+    font.family = description.faceName;
+    font.em = std::abs(double(description.height));
+    font.wantsBold = description.weight >= palLogFont_t::kBold;
+    return font.handle = palFont{++lastHandle_};
+}
+
+bool gphTextService::deleteFont(palFont handle) {
+    Font* const font = handle == palFont::None ? nullptr : find(handle);
+    if (!font) {
+        return fail(kPalInvalidHandle);
+    }
+    font->handle = palFont::None;
+    if (selection_ && selection_->font == handle) {
+        selection_.reset();
+    }
+    return true;
+}
+
+bool gphTextService::select(palFont handle, const palXform_t& world) {
+    if (selection_ && selection_->font == handle && sameShape(selection_->world, world)) {
+        return true;
+    }
+    const Font* const font = handle == palFont::None ? nullptr : find(handle);
+    if (!font) {
+        return fail(kPalInvalidHandle);
+    }
+    const auto known = faces_.lower_bound(font->family);
+    if (known == faces_.end() || known->first != font->family) {
+        return fail(kPalFileNotFound);
+    }
+    const Face& face = known->second;
+
+    // The height may be huge and the transform tiny: only their product fits the request's fixed point.
+    const double xx = font->em * world.m11, xy = font->em * world.m12;
+    const double yx = font->em * world.m21, yy = font->em * world.m22;
+    const double extent = std::max(std::abs(xx) + std::abs(yx), std::abs(xy) + std::abs(yy));
+    const auto entry = [](double pixels) { return cmnRound(std::ldexp(pixels, kMatrixShift)); };
+
+    Selection selection{handle, world, {}, {}};
+    tvlFontRequest_t& request = selection.request;
+    request.fontData = face.file.data();
+    request.fontLength = face.file.size();
+    request.faceIndex = face.index;
+    request.xEmSize = request.yEmSize = 1;
+    request.m00 = entry(xx);
+    request.m01 = entry(-xy);
+    request.m10 = entry(-yx);
+    request.m11 = entry(yy);
+    request.matrixShift = kMatrixShift;
+    request.outputType = extent < gphFontStrike::kBitmapLimit ? tvlOutputType::Bitmap : tvlOutputType::Lines;
+    request.formatFlags.set(tvlFormatFlag::WindingFill, face.isTrueType);
+    if (font->wantsBold && !face.isBold) {
+        request.embolden = gphEmboldenAmount(kBoldFraction);
+        selection.offset = cmnPoint_t{float(yx - xx), float(yy - xy)} * (kBoldFraction / 2);
+    }
+    selection_.reset();
+    engine_.select(request);
+    selection_ = selection;
+    return true;
+}
+
+// A glyph may be many ems wide, and too big for a bitmap at a size where the others are not.
+tvlErr gphTextService::makeGlyph(uint16_t id, const tvlGlyph_t*& glyph) {
+    const tvlErr status = engine_.makeGlyph(id, glyph);
+    if (status != tvlErr::NoBitmapMemory && status != tvlErr::BitmapTooLarge) {
+        return status;
+    }
+    tvlFontRequest_t request = std::exchange(selection_, std::nullopt)->request;
+    request.outputType = tvlOutputType::Lines;
+    engine_.select(request);
+    return engine_.makeGlyph(id, glyph);
+}
+
+bool gphTextService::glyphOut(const palDib_t& dib, const palRect_t& clip, const palXform_t& world, palFont font,
+                              int32_t x, int32_t y, uint16_t id) try {
+    if (!select(font, world)) {
+        return false;
+    }
+    const cmnPoint_t origin = cmnPoint_t{float(double(x) * world.m11 + double(y) * world.m21 + world.dx),
+                                         float(double(x) * world.m12 + double(y) * world.m22 + world.dy)} +
+                              selection_->offset;
+    const cmnRect_t window = fromPlatform(clip).intersected(fromPlatform(dib.bounds));
+    if (window.isEmpty()) {
+        return true;
+    }
+    const tvlGlyph_t* glyph = nullptr;
+    if (const tvlErr status = makeGlyph(id, glyph); status != tvlErr::Ok) {
+        return status == tvlErr::EmptyGlyph || fail(kPalGeneralFailure);
+    }
+    sink_.draw(*glyph, origin, window, {dib.bits, dib.stride, dib.bounds.left, dib.bounds.top});
+    return true;
+} catch (const cmnException&) {
+    return fail(kPalGeneralFailure);
+}
