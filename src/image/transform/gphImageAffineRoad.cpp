@@ -73,23 +73,24 @@ public:
         }
     }
 
-    void pad(gphImageMargins_t margins, gphImageMargins_t borders) {
-        const int32_t first = borders.top, last = int32_t(spans_.size()) - 1 - borders.bottom;
-        for (int32_t y = first; y <= last; ++y) {
+    // Every row grows, not only the outermost: a shallow edge needs its margin above or below it all along.
+    void pad(gphImageMargins_t margins) {
+        const auto rows = int32_t(spans_.size());
+        for (int32_t y = 0; y < rows; ++y) {
             padRow(y, margins);
         }
-        // Where the outline misses the outermost row, that row is the margin.
-        if (borders.top) {
-            isEmpty(first) && first < last ? copyRow(first, first + 1) : copyRow(first - 1, first);
-        }
-        if (borders.bottom) {
-            isEmpty(last) && first < last ? copyRow(last, last - 1) : copyRow(last + 1, last);
+        const Spans own = spans_;
+        for (int32_t y = 1; y < rows; ++y) {
+            if (margins.top) {
+                borrow(y - 1, y, own[size_t(y)]);
+            }
+            if (margins.bottom) {
+                borrow(y, y - 1, own[size_t(y - 1)]);
+            }
         }
     }
 
 private:
-    bool isEmpty(int32_t y) const { return spans_[size_t(y)].isEmpty(); }
-
     void padRow(int32_t y, gphImageMargins_t margins) {
         resampSpan_t& span = spans_[size_t(y)];
         const auto repeat = [&](int32_t to, int32_t from) {
@@ -107,11 +108,23 @@ private:
         }
     }
 
-    void copyRow(int32_t to, int32_t from) {
-        spans_[size_t(to)] = spans_[size_t(from)];
-        for (const pixSurface_t& plane : planes_) {
-            resampCopySpan(plane, spans_[size_t(from)], to, from);
+    // Extends row `to` by what `offered`, a span of row `from`, has beyond it.
+    void borrow(int32_t to, int32_t from, resampSpan_t offered) {
+        resampSpan_t& span = spans_[size_t(to)];
+        if (span.isEmpty()) {
+            span = {offered.start, offered.start};
         }
+        if (offered.isEmpty() || offered.start > span.end || offered.end < span.start) {
+            return;
+        }
+        for (const resampSpan_t& extra : {resampSpan_t{offered.start, span.start}, {span.end, offered.end}}) {
+            for (const pixSurface_t& plane : planes_) {
+                if (!extra.isEmpty()) {
+                    resampCopySpan(plane, extra, to, from);
+                }
+            }
+        }
+        span = {std::min(span.start, offered.start), std::max(span.end, offered.end)};
     }
 
     Spans& spans_;
@@ -164,7 +177,7 @@ void gphResample(const gphImagePlacement_t& placement, const gphBitmap& source, 
             resampPlane(job, method);
         }
     }
-    SpanPadder(target, spans).pad(placement.margins, placement.borders);
+    SpanPadder(target, spans).pad(placement.margins);
 
     const pixSurface_t mask = coverage.beginDrawing();
     for (int32_t y = 0; y < std::ssize(spans); ++y) {

@@ -72,7 +72,7 @@ private:
         // It is the corner of what the image covers that is rounded to a pixel, not that of the tile.
         const double insetX = covered.left - box.left, insetY = covered.top - box.top;
         const cmnRect_t whole{0, 0, cmnCeil(box.width() + 1), cmnCeil(box.height() + 1)};
-        const bool isSmall = pixelsIn(box.toRectRound()) < std::max(pixelsIn(fill_.area), kSmallTilePixels + 1);
+        const bool isSmall = pixelsIn(whole) < std::max(pixelsIn(fill_.area), kSmallTilePixels + 1);
         gphImageTransformedRef image;
         while (const std::optional<xamlTiler::Tile_t> tile = tiler.next()) {
             const int64_t x = cmnSaturate<int32_t>(std::floor(tile->x + insetX + 0.5) - std::floor(insetX + 0.5));

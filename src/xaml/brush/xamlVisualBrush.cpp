@@ -73,11 +73,22 @@ cmnRectF_t xamlVisualBrush::averagingRectUnder(const cmnMatrix_t& toDevice) {
     return toDevice.invert().transformRect(cmnRectF_t::from(kAveragingRect));
 }
 
+// Less than half a degree still takes a long edge into other pixels.
+bool xamlVisualBrush::hasUprightTiles() const {
+    constexpr float kUnseenDrift = 1.0f / 16;
+    const cmnMatrix_t device = deviceTransform();
+    const auto drift = [&](cmnPoint_t edge) {
+        const cmnPoint_t v = device.transformVector(edge);
+        return std::min(std::fabs(v.x), std::fabs(v.y));
+    };
+    return isAxisAligned(device) && drift({viewport_.width(), 0}) + drift({0, viewport_.height()}) < kUnseenDrift;
+}
+
 // From the Viewbox to a Viewport that has grown to whole device pixels, so that neighbouring tiles leave no gap.
 cmnMatrix_t xamlVisualBrush::tileTransform() const {
     const cmnMatrix_t device = deviceTransform();
     const cmnRectF_t box = deviceBox();
-    const bool aligned = isAxisAligned(device);
+    const bool aligned = hasUprightTiles();
     const float extra = aligned ? 1 : 2;
     cmnPoint_t growth{std::floor(box.width() + extra) / box.width(), std::floor(box.height() + extra) / box.height()};
 
@@ -88,6 +99,16 @@ cmnMatrix_t xamlVisualBrush::tileTransform() const {
         if (std::fabs(device.m12) > std::fabs(device.m11)) {
             std::swap(growth.x, growth.y);
         }
+    } else {
+        // Rounding their positions can part two neighbours by a pixel each way, and a fill can lie half a pixel to the
+        // left of the clip around it. A tile that is thin for its box has to grow by more than the box does to span
+        // that.
+        const cmnMatrix_t back = device.invert();
+        const auto spanning = [](float perX, float perY, float length) {
+            return 1 + (1.5f * std::fabs(perX) + std::fabs(perY)) / length;
+        };
+        growth = {std::max(growth.x, spanning(back.m11, back.m21, viewport_.width())),
+                  std::max(growth.y, spanning(back.m12, back.m22, viewport_.height()))};
     }
     cmnMatrix_t matrix;
     matrix.translate(-std::lerp(viewbox_.left, viewbox_.right, anchor.x),

@@ -50,6 +50,7 @@ private:
     static cmnRectF_t averagingRectUnder(const cmnMatrix_t& toDevice);
 
     const cmnRectF_t& contentRect() const { return preparedRect_ ? *preparedRect_ : viewport_; }
+    bool hasUprightTiles() const;
     cmnMatrix_t tileTransform() const;
     void prepareTiles(const cmnMatrix_t& matrix);
     void unrollFlips();

@@ -122,7 +122,7 @@ private:
     }
 
     void drawTiles() {
-        const int32_t before = isAxisAligned(brush_.deviceTransform()) ? 0 : 1;
+        const int32_t before = brush_.hasUprightTiles() ? 0 : 1;
         margins_ = {before, before, 1, 1};
         tileRect_ = home_.translated(-before, -before).united(home_.translated(1, 1));
 
