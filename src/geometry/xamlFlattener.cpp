@@ -23,8 +23,9 @@ inline float flatness(const Cubic& q) {
 
 bool isStraight(const cmnPoint_t* p) {
     const auto isAnEnd = [p](cmnPoint_t control) { return control.equals(p[0]) || control.equals(p[3]); };
-    if (isAnEnd(p[1]) && isAnEnd(p[2]))
+    if (isAnEnd(p[1]) && isAnEnd(p[2])) {
         return true;
+    }
     const cmnPoint_t middle = xamlDirection(p[1], p[2]);
     return middle.equals(xamlDirection(p[0], p[1])) && middle.equals(xamlDirection(p[2], p[3]));
 }
@@ -59,8 +60,9 @@ private:
         xamlPathGen& out = scratch_.output;
         scratch_.spend(polyline.size());
         // Curves with too few points leave nothing, so the figure starts where its first polyline does.
-        if (out.figures.back().segmentCount == 0)
+        if (out.figures.back().segmentCount == 0) {
             out.points.back() = polyline.front();
+        }
         xamlGeomSegment_t& segment = out.newSegment(xamlSegmentKind::PolyLine, flags);
         if (doubled) {
             for (const cmnPoint_t& point : polyline.subspan(1, polyline.size() - 2)) {
@@ -87,8 +89,9 @@ bool isEllipse(const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure) {
     }
     const cmnPoint_t* p = geometry.pointsOf(arcs[0]).data();
     const cmnPoint_t* q = geometry.pointsOf(arcs[1]).data();
-    if (!q[2].equals(p[0]) || !q[1].equals(p[1]) || xamlArcIsStraight(p))
+    if (!q[2].equals(p[0]) || !q[1].equals(p[1]) || xamlArcIsStraight(p)) {
         return false;
+    }
     const xamlArcCenter_t a = xamlArcCenter(arcs[0], p), b = xamlArcCenter(arcs[1], q);
     return cmnPoint_t{float(a.cx), float(a.cy)}.equals({float(b.cx), float(b.cy)}) &&
            cmnPoint_t{float(a.rx), float(a.ry)}.equals({float(b.rx), float(b.ry)});
@@ -97,11 +100,13 @@ bool isEllipse(const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure) {
 }  // namespace
 
 std::optional<cmnRectF_t> xamlGeomDevice_t::visibleBox(float reach) const {
-    if (!area || area->isEmpty())
+    if (!area || area->isEmpty()) {
         return std::nullopt;
+    }
     const cmnMatrix_t inverse = toDevice.invert();
-    if (!inverse.isFinite())
+    if (!inverse.isFinite()) {
         return std::nullopt;
+    }
     const auto margin = float(std::max(area->widthOuter(), area->heightOuter()));
     const cmnRectF_t box = xamlGrown(inverse.transformRect(xamlGrown(*area, margin)), reach);
     return box.isEmpty() ? std::nullopt : std::optional(box);
@@ -129,8 +134,9 @@ xamlArcCenter_t xamlArcCenter(const xamlGeomSegment_t& arc, const xamlGeomPoint_
 
     const bool clockwise = arc.has(xamlGeomSegment_t::kClockwise);
     double k = span < 1 ? std::sqrt((1 - span) / span) : 0;
-    if (arc.has(xamlGeomSegment_t::kLargeArc) == clockwise)
+    if (arc.has(xamlGeomSegment_t::kLargeArc) == clockwise) {
         k = -k;
+    }
     const double cx = k * y, cy = -k * x;
     out.cx = cos * cx * out.rx - sin * cy * out.ry + (double(start.x) + end.x) / 2;
     out.cy = sin * cx * out.rx + cos * cy * out.ry + (double(start.y) + end.y) / 2;
@@ -160,11 +166,13 @@ xamlFlattener::xamlFlattener(const xamlGeomDevice_t& device, float halfWidth, st
 
 // Whether the hull of the four points lies outside all that can be seen.
 bool xamlFlattener::isHidden(const cmnPoint_t& a, const cmnPoint_t& b, const cmnPoint_t& c, const cmnPoint_t& d) const {
-    if (!visible_)
+    if (!visible_) {
         return false;
+    }
     const cmnRectF_t& box = *visible_;
-    if (a.x >= box.left && a.x <= box.right && a.y >= box.top && a.y <= box.bottom)
+    if (a.x >= box.left && a.x <= box.right && a.y >= box.top && a.y <= box.bottom) {
         return false;
+    }
     return std::max({a.x, b.x, c.x, d.x}) < box.left || std::min({a.x, b.x, c.x, d.x}) > box.right ||
            std::max({a.y, b.y, c.y, d.y}) < box.top || std::min({a.y, b.y, c.y, d.y}) > box.bottom;
 }
@@ -237,8 +245,9 @@ bool xamlFlattener::flattenArc(const xamlGeomSegment_t& segment, const xamlGeomP
     walk.fine = stroked ? walk.tolerance / 4 : walk.tolerance;
     walk.subdivide(start, end, 0);
     out_.push_back(end.point);
-    if (!stroked)
+    if (!stroked) {
         return false;
+    }
 
     // One device pixel along the tangent, but never past the next corner, where the stroke would have to turn back.
     const auto reach = [this](cmnPoint_t a, cmnPoint_t b) {
@@ -250,8 +259,9 @@ bool xamlFlattener::flattenArc(const xamlGeomSegment_t& segment, const xamlGeomP
 }
 
 bool xamlFlattener::flattenBezier(xamlSegmentKind kind, const xamlGeomPoint_t* p) {
-    if (kind == xamlSegmentKind::PolyBezier)
+    if (kind == xamlSegmentKind::PolyBezier) {
         return flattenCubic(p);
+    }
     if (p[1].equals(p[0]) || p[1].equals(p[2]) || xamlDirection(p[0], p[1]).equals(xamlDirection(p[1], p[2]))) {
         out_ = {p[0], p[2]};
         return false;
@@ -271,8 +281,9 @@ bool xamlFlattener::flattenCubic(const xamlGeomPoint_t* p) {
         return false;
     }
     subdivideCubic(p);
-    if (halfWidth_ == 0)
+    if (halfWidth_ == 0) {
         return false;
+    }
 
     if (const auto point = tangentPoint(p[0], out_[1], xamlDirection(p[0], p[1].equals(p[0]) ? p[2] : p[1]))) {
         out_.insert(out_.begin() + 1, *point);
@@ -307,8 +318,9 @@ void xamlFlattener::subdivideCubic(const xamlGeomPoint_t* p) {
             continue;
         }
         out_.push_back(q0);
-        if (waitingCount == 0)
+        if (waitingCount == 0) {
             break;
+        }
         piece = waiting[--waitingCount];
     }
     out_.push_back(p[3]);

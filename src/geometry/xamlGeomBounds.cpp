@@ -14,8 +14,9 @@ struct Hull {
         finite &= xamlIsFinite(point);
     }
     void add(std::span<const cmnPoint_t> points) {
-        for (const cmnPoint_t& point : points)
+        for (const cmnPoint_t& point : points) {
             add(point);
+        }
     }
 };
 
@@ -41,8 +42,9 @@ void addQuadratics(Hull& hull, std::span<const cmnPoint_t> p) {
 void addArc(Hull& hull, const xamlGeomSegment_t& segment, const cmnPoint_t* p, float pixel) {
     hull.add(p[0]);
     hull.add(p[2]);
-    if (xamlArcIsStraight(p))
+    if (xamlArcIsStraight(p)) {
         return;
+    }
 
     const xamlArcCenter_t arc = xamlArcCenter(segment, p);
     const double cos = std::cos(arc.rotation), sin = std::sin(arc.rotation);
@@ -55,8 +57,9 @@ void addArc(Hull& hull, const xamlGeomSegment_t& segment, const cmnPoint_t* p, f
         const double first = extreme + std::ceil((low - extreme) / std::numbers::pi) * std::numbers::pi;
         for (const double t : {first, first + std::numbers::pi}) {
             const double x = std::cos(t) * arc.rx, y = std::sin(t) * arc.ry;
-            if (t < high)
+            if (t < high) {
                 own.add({float(arc.cx + x * cos - y * sin), float(arc.cy + x * sin + y * cos)});
+            }
         }
     }
     hull.box = hull.box.united(xamlGrown(own.box, pixel));
@@ -80,10 +83,12 @@ cmnRectF_t xamlGeomBounds(const xamlGeomView_t& geometry, const cmnMatrix_t& mat
             }
         }
     }
-    if (!hull.finite || hull.box.left > hull.box.right)
+    if (!hull.finite || hull.box.left > hull.box.right) {
         return cmnRectF_t::empty();
-    if (matrix.identity)
+    }
+    if (matrix.identity) {
         return hull.box;
+    }
     const cmnRectF_t box = matrix.transformRect(hull.box);
     const bool finite = xamlIsFinite({box.left, box.top}) && xamlIsFinite({box.right, box.bottom});
     return finite ? box : cmnRectF_t::empty();

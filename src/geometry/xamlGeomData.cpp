@@ -10,11 +10,13 @@ constexpr uint32_t kRectangleFlags = xamlGeomFigure_t::kClosed | xamlGeomFigure_
 
 // One figure of one polyline through four points, or through five of which the last repeats the first.
 bool isQuadrilateral(const xamlGeomView_t& geometry) {
-    if (geometry.figures.size() != 1 || geometry.segments.size() != 1)
+    if (geometry.figures.size() != 1 || geometry.segments.size() != 1) {
         return false;
+    }
     const xamlGeomSegment_t& segment = geometry.segments[0];
-    if (segment.kind != xamlSegmentKind::PolyLine || segment.count != geometry.points.size())
+    if (segment.kind != xamlSegmentKind::PolyLine || segment.count != geometry.points.size()) {
         return false;
+    }
     return segment.count == 4 || (segment.count == 5 && geometry.points[4].equals(geometry.points[0]));
 }
 
@@ -25,16 +27,18 @@ bool isAxisAligned(const cmnPoint_t* p) {
 
 // Gives the arc the ellipse that the matrix makes of its own, and answers the new size.
 cmnPoint_t transformEllipse(xamlGeomSegment_t& arc, cmnPoint_t size, const cmnMatrix_t& m) {
-    if (m.determinant() < 0)
+    if (m.determinant() < 0) {
         arc.flags ^= xamlGeomSegment_t::kClockwise;
+    }
     const bool keepsAxes = (m.m12 == 0 && m.m21 == 0) || (m.m11 == 0 && m.m22 == 0);
     if (keepsAxes && (arc.rotation() == 0 || size.x == size.y)) {
         arc.setRotation(0);
         const cmnPoint_t mapped = m.transformVector(size);
         return {std::fabs(mapped.x), std::fabs(mapped.y)};
     }
-    if (size.x == 0 || size.y == 0)
+    if (size.x == 0 || size.y == 0) {
         return size;
+    }
 
     // The images u and v of the two half axes are conjugate diameters; the new axes are their singular vectors.
     const double angle = arc.rotation() * kRadiansPerDegree;
@@ -63,39 +67,47 @@ bool xamlGeomView_t::isAbbrExpressible() const {
 }
 
 xamlShapeKind xamlGeomView_t::isRectangle() const {
-    if (empty())
+    if (empty()) {
         return xamlShapeKind::Empty;
-    if (!isQuadrilateral(*this))
+    }
+    if (!isQuadrilateral(*this)) {
         return xamlShapeKind::General;
-    if (!figures[0].isFilled())
+    }
+    if (!figures[0].isFilled()) {
         return xamlShapeKind::Empty;
+    }
     return isAxisAligned(points.data()) ? xamlShapeKind::Rectangle : xamlShapeKind::General;
 }
 
 bool xamlGeomView_t::isRectUnder(const cmnMatrix_t& matrix) const {
-    if (!isQuadrilateral(*this))
+    if (!isQuadrilateral(*this)) {
         return false;
+    }
     std::array<cmnPoint_t, 4> p;
-    for (size_t i = 0; i < p.size(); ++i)
+    for (size_t i = 0; i < p.size(); ++i) {
         p[i] = matrix.transformPoint(points[i]);
+    }
     return isAxisAligned(p.data()) && p[0].x != p[2].x && p[0].y != p[2].y;
 }
 
 cmnRect_t xamlGeomView_t::rectBounds() const {
-    if (points.size() != 4 && points.size() != 5)
+    if (points.size() != 4 && points.size() != 5) {
         return {INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
+    }
     cmnRectF_t box = cmnRectF_t::empty();
     for (const cmnPoint_t& point : points.first(4)) {
-        if (!xamlIsFinite(point))
+        if (!xamlIsFinite(point)) {
             return cmnRect_t::empty();
+        }
         box.include(point);
     }
     return box.toRectRoundSat();
 }
 
 xamlGeomData_t::xamlGeomData_t(const xamlGeomView_t& source) {
-    if (source.empty())
+    if (source.empty()) {
         return;
+    }
     allocate(source.figures.size(), source.segments.size(), source.points.size());
     std::uninitialized_copy(source.figures.begin(), source.figures.end(), figures());
     std::uninitialized_copy(source.segments.begin(), source.segments.end(), segments());
@@ -114,8 +126,9 @@ xamlGeomData_t::xamlGeomData_t(std::span<const cmnRectF_t> rectangles) {
 }
 
 xamlGeomData_t::xamlGeomData_t(std::span<const xamlGeomPoint_t> polyline, uint32_t figureFlags) {
-    if (polyline.empty())
+    if (polyline.empty()) {
         return;
+    }
     allocate(1, 1, polyline.size());
     figures()[0] = {figureFlags, 0, 1};
     segments()[0] = {xamlSegmentKind::PolyLine, xamlGeomSegment_t::kStroked, 0, pointCount_};
@@ -123,18 +136,21 @@ xamlGeomData_t::xamlGeomData_t(std::span<const xamlGeomPoint_t> polyline, uint32
 }
 
 void xamlGeomData_t::transform(const cmnMatrix_t& matrix) {
-    if (matrix.identity)
+    if (matrix.identity) {
         return;
+    }
     const cmnMatrix_t m = matrix;  // a local cannot alias the points, which lets the loop vectorise
     cmnPoint_t* const all = points();
     uint32_t done = 0;
     const auto mapUpTo = [&](uint32_t end) {
-        for (cmnPoint_t& point : std::span(all + done, all + end))
+        for (cmnPoint_t& point : std::span(all + done, all + end)) {
             point = m.transformPoint(point);
+        }
     };
     for (xamlGeomSegment_t& segment : std::span(segments(), segmentCount_)) {
-        if (!segment.isArc())
+        if (!segment.isArc()) {
             continue;
+        }
         const uint32_t size = segment.firstPoint + 1;
         mapUpTo(size);
         all[size] = transformEllipse(segment, all[size], m);
@@ -144,8 +160,9 @@ void xamlGeomData_t::transform(const cmnMatrix_t& matrix) {
 }
 
 void xamlGeomData_t::allocate(size_t figureCount, size_t segmentCount, size_t pointCount) {
-    if (std::max({figureCount, segmentCount, pointCount}) > UINT32_MAX)
+    if (std::max({figureCount, segmentCount, pointCount}) > UINT32_MAX) {
         throw std::bad_alloc();
+    }
     block_ = std::make_unique_for_overwrite<std::byte[]>(figureCount * sizeof(xamlGeomFigure_t) +
                                                          segmentCount * sizeof(xamlGeomSegment_t) +
                                                          pointCount * sizeof(xamlGeomPoint_t));

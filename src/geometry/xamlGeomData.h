@@ -83,8 +83,9 @@ struct xamlGeomView_t {
     }
     // From the start point to the end of the last segment; empty for a figure without segments.
     std::span<const xamlGeomPoint_t> pointsOf(const xamlGeomFigure_t& figure) const {
-        if (figure.segmentCount == 0)
+        if (figure.segmentCount == 0) {
             return {};
+        }
         const uint32_t first = segments[figure.firstSegment].firstPoint;
         const xamlGeomSegment_t& last = segments[figure.firstSegment + figure.segmentCount - 1];
         return points.subspan(first, last.firstPoint + last.pointCount() - first);

@@ -13,8 +13,9 @@ constexpr size_t kMaxTables = 64;
 const xamlRoundTable_t& xamlGeomScratch::roundTable(float deviceRadius, uint32_t steps) {
     const auto radius = uint32_t(std::clamp(cmnRound(deviceRadius), 1, kMaxRadius));
     const uint64_t key = uint64_t(radius) << 32 | steps;
-    if (roundTables_.size() >= kMaxTables && !roundTables_.contains(key))
+    if (roundTables_.size() >= kMaxTables && !roundTables_.contains(key)) {
         roundTables_.clear();
+    }
     return roundTables_.try_emplace(key, radius, steps).first->second;
 }
 

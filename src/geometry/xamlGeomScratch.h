@@ -17,8 +17,9 @@ public:
     void earn(size_t points) { allowance_ += static_cast<int64_t>(points); }
     void spend(size_t points) {
         allowance_ -= static_cast<int64_t>(points);
-        if (allowance_ < 0)
+        if (allowance_ < 0) {
             overdrawn();
+        }
     }
 
     xamlPathGen output;                     // the result of the latest conversion

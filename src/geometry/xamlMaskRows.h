@@ -24,7 +24,8 @@ struct xamlMaskRows_t {
         }
         row[first / 8] |= head;
         row[last / 8] |= tail;
-        if (const uint32_t whole = last / 8 - first / 8 - 1)
+        if (const uint32_t whole = last / 8 - first / 8 - 1) {
             std::memset(row + first / 8 + 1, 0xFF, whole);
+        }
     }
 };

@@ -22,8 +22,9 @@ public:
 
     // Takes the open figure back when it got no segment.
     void endFigure() {
-        if (figures.back().segmentCount != 0)
+        if (figures.back().segmentCount != 0) {
             return;
+        }
         figures.pop_back();
         points.pop_back();
     }

@@ -23,8 +23,9 @@ void xamlPen::appendJoin(Points& out, const Corner& corner, float side) {
 }
 
 void xamlPen::appendArc(Points& out, cmnPoint_t center, cmnPoint_t from, cmnPoint_t to) {
-    if (!round_)
+    if (!round_) {
         round_ = &scratch_.roundTable(halfWidth_ * device_.scale, device_.steps);
+    }
     const size_t before = out.size();
     round_->appendBetween(out, center, halfWidth_, from, to);
     scratch_.spend(out.size() - before);

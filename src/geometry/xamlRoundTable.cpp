@@ -26,10 +26,12 @@ xamlRoundTable_t::xamlRoundTable_t(uint32_t radius, uint32_t steps) {
     xamlFlattener(device, 0, half).flattenArc({xamlSegmentKind::Arc, xamlGeomSegment_t::kLargeArc, 0, 0}, arc);
 
     const auto add = [this](cmnPoint_t point) { entries_.push_back({xamlDirection({}, point), orderOf(point)}); };
-    for (size_t i = 1; i < half.size(); ++i)
+    for (size_t i = 1; i < half.size(); ++i) {
         add(half[i]);
-    for (size_t i = half.size() - 2; i > 0; --i)
+    }
+    for (size_t i = half.size() - 2; i > 0; --i) {
         add({half[i].x, -half[i].y});
+    }
     add(half[0]);
 }
 
@@ -38,14 +40,17 @@ void xamlRoundTable_t::appendBetween(std::vector<xamlGeomPoint_t>& out, const cm
     const float start = orderOf(from) - kSameDirection;
     float end = orderOf(to) + kSameDirection;
     // Only a turn through angle 0 ends far above its start; a turn too slight to measure can end just above it.
-    if (end > start + 1)
+    if (end > start + 1) {
         end -= kFullTurn;
+    }
 
     auto entry = std::ranges::partition_point(entries_, [start](const Entry& e) { return e.order >= start; });
-    for (; entry != entries_.end() && entry->order > end; ++entry)
+    for (; entry != entries_.end() && entry->order > end; ++entry) {
         out.push_back(center + entry->unit * radius);
-    if (end >= 0)
+    }
+    if (end >= 0) {
         return;
+    }
     for (entry = entries_.begin(); entry != entries_.end() && entry->order > end + kFullTurn; ++entry) {
         out.push_back(center + entry->unit * radius);
     }

@@ -15,8 +15,9 @@ constexpr size_t kBatchCrossings = 16384;
 // Calls visit(from, to) for the edges `first` up to `end` of a figure, of which the last closes it.
 template <class Visit>
 void forEdges(std::span<const cmnPoint_t> points, size_t first, size_t end, Visit visit) {
-    for (size_t i = first; i < end; ++i)
+    for (size_t i = first; i < end; ++i) {
         visit(points[i], points[i + 1 < points.size() ? i + 1 : 0]);
+    }
 }
 
 std::span<const cmnPoint_t> filledPoints(const xamlGeomView_t& geometry, size_t figure) {
@@ -38,8 +39,9 @@ Column* writeTransitions(std::span<const uint32_t> crossings, uint32_t inside, C
     for (const uint32_t crossing : crossings) {
         const bool before = (winding & inside) != 0;
         winding += (crossing & 1) * 2 - 1;
-        if (before == ((winding & inside) != 0))
+        if (before == ((winding & inside) != 0)) {
             continue;
+        }
         const auto column = Column(crossing >> 1);
         if (out != first && out[-1] == column) {
             --out;
@@ -52,16 +54,18 @@ Column* writeTransitions(std::span<const uint32_t> crossings, uint32_t inside, C
 
 template <class T>
 T* atLeast(std::vector<T>& buffer, size_t size) {
-    if (buffer.size() < size)
+    if (buffer.size() < size) {
         buffer.resize(std::max(size, 2 * buffer.size()));
+    }
     return buffer.data();
 }
 
 }  // namespace
 
 xamlRowIndex::xamlRowIndex(const xamlGeomView_t& geometry) {
-    if (!std::ranges::all_of(geometry.points, xamlIsFinite))
+    if (!std::ranges::all_of(geometry.points, xamlIsFinite)) {
         return;
+    }
     uint32_t taken = kStretchEdges;
     for (uint32_t figure = 0; figure < geometry.figures.size(); ++figure) {
         const auto points = filledPoints(geometry, figure);
@@ -141,16 +145,18 @@ void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
         for (size_t i = 1; i < count; ++i) {
             const uint32_t crossing = crossings[i];
             size_t j = i;
-            for (; j > 0 && crossings[j - 1] > crossing; --j)
+            for (; j > 0 && crossings[j - 1] > crossing; --j) {
                 crossings[j] = crossings[j - 1];
+            }
             crossings[j] = crossing;
         }
     } else if (count < width / 8) {
         std::ranges::sort(crossings);
     } else {
         histogram_.assign(2 * (size_t(width) + 1), 0);
-        for (const uint32_t crossing : crossings)
+        for (const uint32_t crossing : crossings) {
             ++histogram_[crossing];
+        }
         auto out = crossings.begin();
         for (uint32_t crossing = 0; out != crossings.end(); ++crossing) {
             out = std::fill_n(out, histogram_[crossing], crossing);
@@ -205,8 +211,9 @@ xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule r
     if (width > kMaxSpanWidth) {
         throw cmnException("xamlScanner::scanSpans", "Too wide for a run-length mask; width: %d", width);
     }
-    if (minX >= width || !collectEdges(geometry, rect, index))
+    if (minX >= width || !collectEdges(geometry, rect, index)) {
         return runs;
+    }
 
     const double left = rect.left, low = left + std::max(minX, 0), high = rect.right;
     const uint32_t inside = insideBits(rule);
@@ -218,15 +225,18 @@ xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule r
         [&](int32_t y, std::span<const uint32_t> crossings) {
             uint16_t* const first = atLeast(transitions_, used + crossings.size() + 1) + used;
             uint16_t* end = writeTransitions(crossings, inside, first);
-            if (end != first)
+            if (end != first) {
                 ink = ink.united({first[0], y, end[-1], y + 1});
-            if (end == first || end[-1] != width)
+            }
+            if (end == first || end[-1] != width) {
                 *end++ = uint16_t(width);
+            }
             used += size_t(end - first);
             rowEnds[y] = uint32_t(used);
         });
-    if (!ink.isEmpty())
+    if (!ink.isEmpty()) {
         runs.ink = ink.translated(rect.left, rect.top);
+    }
     runs.rowEnds = {rowEnds, size_t(rect.height())};
     runs.transitions = {transitions_.data(), used};
     return runs;
@@ -234,8 +244,9 @@ xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule r
 
 bool xamlScanner::scanFill(const xamlGeomView_t& geometry, xamlFillRule rule, const cmnRect_t& rect,
                            const xamlMaskRows_t& mask, const xamlRowIndex* index) {
-    if (!collectEdges(geometry, rect, index))
+    if (!collectEdges(geometry, rect, index)) {
         return false;
+    }
     const double low = rect.left, high = rect.right;
     const uint32_t inside = insideBits(rule);
     scanRows(

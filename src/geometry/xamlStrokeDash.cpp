@@ -20,18 +20,21 @@ xamlDashPattern_t::xamlDashPattern_t(const xamlStrokeStyle_t& style) : style_(st
     const size_t count = style.dashes.size();
     double total = 0;
     for (size_t i = 0; i < count; ++i) {
-        if (entry(i) < 0)
+        if (entry(i) < 0) {
             return;
+        }
         total += entry(i);
         hasInk_ |= i % 2 == 0 && (entry(i) > 0 || style.dashCap != xamlLineCap::Flat);
     }
-    if (!(total > 0) || !std::isfinite(total))
+    if (!(total > 0) || !std::isfinite(total)) {
         return;
+    }
     period_ = total;
 
     double offset = std::fmod(double(style.dashOffset * style.thickness), total);
-    if (offset < 0)
+    if (offset < 0) {
         offset += total;
+    }
     at_ = {0, entry(0), false};
     for (size_t i = 0; i < count && offset > 0; ++i) {
         const double length = std::min(offset, at_.remaining);
@@ -42,16 +45,18 @@ xamlDashPattern_t::xamlDashPattern_t(const xamlStrokeStyle_t& style) : style_(st
 }
 
 xamlDashState xamlDashPattern_t::state() const {
-    if (!inDash())
+    if (!inDash()) {
         return at_.entered ? InGap : DashEnded;
+    }
     return at_.entered ? InDash : at_.remaining == 0 ? ZeroDash : DashBegins;
 }
 
 void xamlDashPattern_t::consume(double length) {
     at_.remaining -= length;
     at_.entered = true;
-    if (at_.remaining > 0)
+    if (at_.remaining > 0) {
         return;
+    }
     const size_t next = (at_.index + 1) % style_.dashes.size();
     at_ = {next, entry(next), false};
 }
@@ -67,8 +72,9 @@ xamlStrokeDash::xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPat
 
 void xamlStrokeDash::strokeFigure(const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure) {
     const auto segments = geometry.segmentsOf(figure);
-    if (segments.empty())
+    if (segments.empty()) {
         return;
+    }
     pattern_.reset();
     current_ = geometry.pointsOf(figure).front();
     first_.reset();
@@ -129,8 +135,9 @@ void xamlStrokeDash::endFigure(bool closed) {
         addPoint(first_->from, true, style_.lineJoin);
     } else if (!returned) {
         const Edge gap = walkEdge(first_->from, false);
-        if (last_.stroked && gap.startState != InGap)
+        if (last_.stroked && gap.startState != InGap) {
             cap(style_.endCap, current_, last_.step.direction);
+        }
         vertexCaps(last_, gap, gap.startState, true, false);
         last_ = gap;
     }
@@ -143,8 +150,9 @@ void xamlStrokeDash::endFigure(bool closed) {
         cap(style_.endCap, current_, last_.step.direction);
     }
     vertexCaps(last_, *first_, seam, !closed && returned, !closed);
-    if (!returned)
+    if (!returned) {
         vertexCaps(last_, *first_, last_.endState, false, false);
+    }
 }
 
 void xamlStrokeDash::dashEdge(const Edge& edge) {
@@ -153,22 +161,25 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
     double position = 0;
     std::optional<double> dashStart;
     const auto endDash = [&] {
-        if (dashStart)
+        if (dashStart) {
             piece(edge, *dashStart, position);
+        }
         dashStart.reset();
     };
     // Whole rounds leave the pattern where it is.
     const auto skipTowards = [&](double target) {
-        if (target - position < 2 * pattern_.period())
+        if (target - position < 2 * pattern_.period()) {
             return;
+        }
         endDash();
         position = target - std::fmod(target - position, pattern_.period()) - pattern_.period();
     };
 
     skipTowards(visibleFrom);
     while (position < length) {
-        if (position > visibleTo)
+        if (position > visibleTo) {
             skipTowards(length);
+        }
         scratch_.spend(1);
         const bool ends = pattern_.remaining() >= length - position;
         const double step = ends ? length - position : pattern_.remaining();
@@ -200,14 +211,16 @@ std::pair<double, double> xamlStrokeDash::visiblePart(const Edge& edge) const {
         clip(edge.from.x, edge.to.x, visible_->left, visible_->right);
         clip(edge.from.y, edge.to.y, visible_->top, visible_->bottom);
     }
-    if (from >= to)
+    if (from >= to) {
         from = to = 1;
+    }
     return {from * edge.step.length, to * edge.step.length};
 }
 
 cmnPoint_t xamlStrokeDash::pointOn(const Edge& edge, double distance) {
-    if (distance >= edge.step.length)
+    if (distance >= edge.step.length) {
         return edge.to;
+    }
     const double t = distance / edge.step.length;
     return {float(edge.from.x + (double(edge.to.x) - edge.from.x) * t),
             float(edge.from.y + (double(edge.to.y) - edge.from.y) * t)};
@@ -222,52 +235,63 @@ void xamlStrokeDash::piece(const Edge& edge, double start, double end) {
         points_.insert(points_.end(), {from - side, from, from + side, to + side, to, to - side});
         finishPolygon(first);
     }
-    if (end > 0 && end < edge.step.length)
+    if (end > 0 && end < edge.step.length) {
         cap(style_.dashCap, to, edge.step.direction);
-    if (start > 0 && start < edge.step.length)
+    }
+    if (start > 0 && start < edge.step.length) {
         cap(style_.dashCap, from, -edge.step.direction);
+    }
 }
 
 void xamlStrokeDash::join(const Edge& in, const Edge& out, xamlDashState state, xamlLineJoin kind) {
     const xamlPen::Corner corner{out.from, in.step.direction, out.step.direction, kind, repeated_};
-    if (state != InDash || !in.stroked || !out.stroked || corner.in.equals(corner.out))
+    if (state != InDash || !in.stroked || !out.stroked || corner.in.equals(corner.out)) {
         return;
+    }
     const float cross = xamlCross(corner.in, corner.out);
-    if (cross == 0 && kind == xamlLineJoin::Bevel)
+    if (cross == 0 && kind == xamlLineJoin::Bevel) {
         return;
+    }
 
     const float side = cross <= 0 ? 1 : -1;
     const size_t first = points_.size();
     points_.insert(points_.end(), {corner.point, corner.point + pen_.offset(corner.in) * side});
     pen_.appendJoin(points_, corner, side);
     points_.push_back(corner.point + pen_.offset(corner.out) * side);
-    if (side < 0)
+    if (side < 0) {
         std::reverse(points_.begin() + ptrdiff_t(first) + 1, points_.end());
+    }
     finishPolygon(first);
 }
 
 // The dash caps where two edges meet. Where an open figure ends or starts, the line's own cap stands instead.
 void xamlStrokeDash::vertexCaps(const Edge& in, const Edge& out, xamlDashState state, bool figureEnds,
                                 bool figureStarts) {
-    if (state == InGap || (!in.stroked && !out.stroked) || (state == InDash && out.stroked))
-        return;
-    const auto dashCap = [&](cmnPoint_t facing) { cap(style_.dashCap, out.from, facing); };
-    if (!out.stroked || (state == DashEnded && in.stroked)) {
-        if (!figureEnds)
-            dashCap(in.step.direction);
-        if (state == DashBegins || state == ZeroDash)
-            dashCap(-in.step.direction);
+    if (state == InGap || (!in.stroked && !out.stroked) || (state == InDash && out.stroked)) {
         return;
     }
-    if (state != DashBegins)
+    const auto dashCap = [&](cmnPoint_t facing) { cap(style_.dashCap, out.from, facing); };
+    if (!out.stroked || (state == DashEnded && in.stroked)) {
+        if (!figureEnds) {
+            dashCap(in.step.direction);
+        }
+        if (state == DashBegins || state == ZeroDash) {
+            dashCap(-in.step.direction);
+        }
+        return;
+    }
+    if (state != DashBegins) {
         dashCap(out.step.direction);
-    if (state == DashEnded || !figureStarts)
+    }
+    if (state == DashEnded || !figureStarts) {
         dashCap(-out.step.direction);
+    }
 }
 
 void xamlStrokeDash::cap(xamlLineCap kind, cmnPoint_t point, cmnPoint_t facing) {
-    if (kind == xamlLineCap::Flat)
+    if (kind == xamlLineCap::Flat) {
         return;
+    }
     const size_t first = points_.size();
     points_.insert(points_.end(), {point - pen_.offset(facing), point, point + pen_.offset(facing)});
     pen_.appendCap(points_, kind, point, facing);

@@ -10,11 +10,13 @@ xamlStrokeFill::xamlStrokeFill(const xamlStrokeStyle_t& style, const xamlGeomDev
 void xamlStrokeFill::strokeFigure(const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure) {
     const auto segments = geometry.segmentsOf(figure);
     const auto points = geometry.pointsOf(figure);
-    if (points.empty())
+    if (points.empty()) {
         return;
+    }
     if (std::ranges::adjacent_find(points, [](cmnPoint_t a, cmnPoint_t b) { return !a.equals(b); }) == points.end()) {
-        if (std::ranges::any_of(segments, &xamlGeomSegment_t::isStroked))
+        if (std::ranges::any_of(segments, &xamlGeomSegment_t::isStroked)) {
             strokeDot(points[0], figure.isClosed());
+        }
         return;
     }
     if (figure.isClosed() && points.size() == 2) {
@@ -29,10 +31,12 @@ void xamlStrokeFill::strokeFigure(const xamlGeomView_t& geometry, const xamlGeom
         lineTo(points.front(), style_.lineJoin);
     }
     repeated_ = false;
-    for (const xamlGeomSegment_t& segment : segments)
+    for (const xamlGeomSegment_t& segment : segments) {
         strokeSegment(segment, geometry.pointsOf(segment));
-    if (!inRun_)
+    }
+    if (!inRun_) {
         return;
+    }
     if (figure.isClosed()) {
         closeFigure(points, segments.front().isStroked());
     } else {
@@ -41,8 +45,9 @@ void xamlStrokeFill::strokeFigure(const xamlGeomView_t& geometry, const xamlGeom
 }
 
 void xamlStrokeFill::strokeDot(cmnPoint_t point, bool closed) {
-    if (!closed && style_.startCap == xamlLineCap::Flat)
+    if (!closed && style_.startCap == xamlLineCap::Flat) {
         return;
+    }
     current_ = point;
     arriving_.direction = {1, 0};
     openRun(closed ? xamlLineCap::Round : style_.startCap, arriving_.direction);
@@ -63,15 +68,17 @@ void xamlStrokeFill::strokeThereAndBack(cmnPoint_t from, cmnPoint_t to) {
 
 void xamlStrokeFill::strokeSegment(const xamlGeomSegment_t& segment, std::span<const cmnPoint_t> points) {
     if (!segment.isStroked()) {
-        if (inRun_)
+        if (inRun_) {
             endRun(xamlLineCap::Flat);
+        }
         nextStartCap_ = xamlLineCap::Flat;
         return;
     }
     const xamlLineJoin inside = segment.has(xamlGeomSegment_t::kFromBezier) ? xamlLineJoin::Round : style_.lineJoin;
     current_ = points.front();
-    for (size_t i = 1; i < points.size(); ++i)
+    for (size_t i = 1; i < points.size(); ++i) {
         lineTo(points[i], i == 1 ? style_.lineJoin : inside);
+    }
 }
 
 // Joins the figure's end to the flat start of the edge that follows it.
@@ -128,11 +135,13 @@ void xamlStrokeFill::finishRun() {
 void xamlStrokeFill::cap(xamlLineCap kind, cmnPoint_t facing) {
     // The corners of a square cap lie in line with the edges, which then need no points of their own.
     const bool edgeEnds = kind != xamlLineCap::Square;
-    if (edgeEnds)
+    if (edgeEnds) {
         forward_.points.push_back(current_ + pen_.offset(facing));
+    }
     pen_.appendCap(forward_.points, kind, current_, facing);
-    if (edgeEnds)
+    if (edgeEnds) {
         forward_.points.push_back(current_ - pen_.offset(facing));
+    }
 }
 
 void xamlStrokeFill::join(const xamlPen::Corner& corner, const xamlStep_t& next, bool closing) {
@@ -157,19 +166,22 @@ void xamlStrokeFill::turnBack(const xamlPen::Corner& corner, bool closing) {
     } else {
         forward_.points.insert(forward_.points.end(), {tip + before, tip + after});
     }
-    if (!closing)
+    if (!closing) {
         backward_.points.insert(backward_.points.end(), {tip - before, tip - after});
+    }
 }
 
 void xamlStrokeFill::outerJoin(Side& side, const xamlPen::Corner& corner, bool closing) {
     // A miter lies in line with the edges, which then need no points of their own.
     const bool edgeEnds = corner.join != xamlLineJoin::Miter;
     side.innerReach = 0;
-    if (edgeEnds)
+    if (edgeEnds) {
         side.points.push_back(current_ + pen_.offset(corner.in) * side.sign);
+    }
     pen_.appendJoin(side.points, corner, side.sign);
-    if (edgeEnds || closing)
+    if (edgeEnds || closing) {
         side.points.push_back(current_ + pen_.offset(corner.out) * side.sign);
+    }
 }
 
 void xamlStrokeFill::innerJoin(Side& side, const xamlStep_t& next) {

@@ -14,8 +14,9 @@ constexpr size_t kDashPointsEarned = 2048;
 
 template <class Stroker>
 void strokeAll(Stroker&& stroker, const xamlGeomView_t& geometry) {
-    for (const xamlGeomFigure_t& figure : geometry.figures)
+    for (const xamlGeomFigure_t& figure : geometry.figures) {
         stroker.strokeFigure(geometry, figure);
+    }
 }
 
 }  // namespace
@@ -23,8 +24,9 @@ void strokeAll(Stroker&& stroker, const xamlGeomView_t& geometry) {
 xamlGeomView_t xamlStrokeOutline(const xamlGeomView_t& geometry, const xamlStrokeStyle_t& style,
                                  const xamlGeomDevice_t& device, xamlGeomScratch& scratch) {
     scratch.output.clear();
-    if (!std::ranges::all_of(geometry.points, xamlIsFinite))
+    if (!std::ranges::all_of(geometry.points, xamlIsFinite)) {
         return {};
+    }
     scratch.earn(geometry.points.size() * kPointsEarned);
 
     const xamlDashPattern_t pattern(style);

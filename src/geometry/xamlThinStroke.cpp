@@ -7,21 +7,25 @@ namespace {
 // Calls visit(from, to) for each stroked edge that has a length; for none when a coordinate is not finite.
 template <class Visit>
 void forStrokedEdges(const xamlGeomView_t& geometry, Visit visit) {
-    if (!std::ranges::all_of(geometry.points, xamlIsFinite))
+    if (!std::ranges::all_of(geometry.points, xamlIsFinite)) {
         return;
+    }
     const auto edge = [&](cmnPoint_t from, cmnPoint_t to) {
-        if (!from.equals(to))
+        if (!from.equals(to)) {
             visit(from, to);
+        }
     };
     for (const xamlGeomFigure_t& figure : geometry.figures) {
         for (const xamlGeomSegment_t& segment : geometry.segmentsOf(figure)) {
             const auto points = geometry.pointsOf(segment);
-            for (size_t i = 1; i < points.size() && segment.isStroked(); ++i)
+            for (size_t i = 1; i < points.size() && segment.isStroked(); ++i) {
                 edge(points[i - 1], points[i]);
+            }
         }
         const auto points = geometry.pointsOf(figure);
-        if (figure.isClosed() && !points.empty())
+        if (figure.isClosed() && !points.empty()) {
             edge(points.back(), points.front());
+        }
     }
 }
 
@@ -49,10 +53,12 @@ struct Canvas {
     void fill(Range x, Range y) const {
         x = x.within(columns);
         y = y.within(rows);
-        if (x.isEmpty())
+        if (x.isEmpty()) {
             return;
-        for (int64_t row = y.from; row < y.to; ++row)
+        }
+        for (int64_t row = y.from; row < y.to; ++row) {
             mask.cover(int32_t(row), int32_t(x.from), int32_t(x.to));
+        }
     }
 };
 
@@ -101,8 +107,9 @@ private:
     double chord(double dx, double dy) const {
         constexpr double kTanEighthTurn = 0.41421357, kDiagonal = 0.70710677;
         const double minor = std::min(dx, dy), alongX = widthY_ * dx / minor, alongY = widthX_ * dy / minor;
-        if (dy <= dx * kTanEighthTurn)
+        if (dy <= dx * kTanEighthTurn) {
             return alongX;
+        }
         return dx < dy * kTanEighthTurn ? alongY : (alongX + alongY) * kDiagonal;
     }
 
@@ -131,8 +138,9 @@ private:
             canvas_.fill(centred(left.y <= right.y ? left.x : right.x, widthX_), rows);
             return;
         }
-        if (rows.within(canvas_.rows).isEmpty())
+        if (rows.within(canvas_.rows).isEmpty()) {
             return;
+        }
         const double length = chord(dx, dy), slope = (double(right.y) - left.y) / dx;
         const Range visible = columns.within(canvas_.columns);
         for (int64_t x = visible.from; x < visible.to; ++x) {

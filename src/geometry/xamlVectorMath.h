@@ -24,8 +24,9 @@ struct xamlStep_t {
     xamlStep_t(cmnPoint_t from, cmnPoint_t to) {
         const double dx = double(to.x) - from.x, dy = double(to.y) - from.y;
         length = std::sqrt(dx * dx + dy * dy);
-        if (length > 0)
+        if (length > 0) {
             direction = {float(dx / length), float(dy / length)};
+        }
     }
 };
 

@@ -16,8 +16,9 @@ template <class Value, size_t Count>
 Value xamlParseKeyword(const xamlKeyword_t<Value> (&table)[Count], const xamlStParse& state, cmnStringView text,
                        const char* function, const char* what) {
     for (const xamlKeyword_t<Value>& keyword : table) {
-        if (keyword.text == text)
+        if (keyword.text == text) {
             return keyword.value;
+        }
     }
     state.fail(function, "Unrecognized %s; val: %ls", what, text);
 }

@@ -13,8 +13,9 @@ constexpr uint8_t kStroked = xamlGeomSegment_t::kStroked;
 xamlPathGen curve(xamlSegmentKind kind, const testPoints& points) {
     xamlPathGen shape;
     shape.newFigure(points[0], kind, kStroked, kOpen);
-    for (size_t i = 1; i < points.size(); ++i)
+    for (size_t i = 1; i < points.size(); ++i) {
         shape.newPoint(points[i]);
+    }
     return shape;
 }
 
@@ -44,8 +45,9 @@ TEST(Flattener, BeziersStayWithinHalfADevicePixel) {
         for (float t = 0; t <= 1; t += 1.0f / 64) {
             testPoints p = control;
             for (size_t n = p.size() - 1; n > 0; --n) {
-                for (size_t i = 0; i < n; ++i)
+                for (size_t i = 0; i < n; ++i) {
                     p[i] = p[i] * (1 - t) + p[i + 1] * t;
+                }
             }
             ASSERT_LT(testDistanceToPolyline(p[0], line) * 10, 0.5) << round;
         }
@@ -94,8 +96,9 @@ TEST(Flattener, DegenerateCurves) {
     EXPECT_EQ(flattened(curve(PolyQuadraticBezier, {{0, 0}, {8, 4}, {0, 0}}).view()),
               (testPoints{{0, 0}, {4, 2}, {0, 0}}));
     // Radii too small for the chord grow into a half circle.
-    for (const cmnPoint_t point : flattened(arc({-50, 0}, {1, 1}, 0, 0, {50, 0}).view()))
+    for (const cmnPoint_t point : flattened(arc({-50, 0}, {1, 1}, 0, 0, {50, 0}).view())) {
         EXPECT_NEAR(point.length(), 50, 1e-3);
+    }
 
     // A first segment without a whole curve must not leave the next one without a figure.
     xamlPathGen shape = curve(PolyBezier, {{5, 5}, {0, 0}});
@@ -126,8 +129,9 @@ TEST(Flattener, WorkIsBounded) {
 
     xamlGeomScratch page;
     const auto repeat = [&] {
-        for (int i = 0; i < 1000; ++i)
+        for (int i = 0; i < 1000; ++i) {
             xamlFlattenCurves(huge.view(), {.scale = 1e20f}, 0, false, page);
+        }
     };
     EXPECT_THROW(repeat(), cmnException);
 }

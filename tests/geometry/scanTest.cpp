@@ -14,8 +14,9 @@ TEST(Scanner, RandomPolygonsMatchTheWindingNumber) {
     for (const auto& [corners, width] : {std::pair(3, 50), {4, 50}, {7, 50}, {30, 50}, {120, 700}, {1500, 50}}) {
         for (const xamlFillRule rule : {xamlFillRule::EvenOdd, xamlFillRule::NonZero}) {
             testPoints points = testRandomPoints(random, size_t(corners), -10, 60);
-            for (cmnPoint_t& point : points)
+            for (cmnPoint_t& point : points) {
                 point.x *= float(width) / 50;
+            }
             const xamlGeomData_t shape(points, kOpen);
             testMask rounded{width, 50}, truncated{width, 50};
             rounded.add(scanner.scanSpans(shape.view(), rule, rounded.rect()));
@@ -120,8 +121,9 @@ TEST(ThinStroke, FollowsItsLineInEveryDirectionAndBand) {
     for (int round = 0; round < 120; ++round) {
         // Some lines start and end very far outside the window.
         testPoints ends = testRandomPoints(random, 2, -5, 45);
-        if (round % 4 == 0)
+        if (round % 4 == 0) {
             ends = {ends[0] + (ends[0] - ends[1]) * 1e4f, ends[1] + (ends[1] - ends[0]) * 1e4f};
+        }
         const xamlThinPen_t pen{uint32_t(round % 3)};
         const testMask mask = thinLine(ends, pen, 40, 40);
         ASSERT_EQ(thinLine(ends, pen, 40, 40, 3).bits, mask.bits);

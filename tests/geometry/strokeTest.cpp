@@ -78,13 +78,15 @@ TEST(Stroke, RoundPenCoversWhatLiesNearThePath) {
         // Some paths are much smaller than their pen; some repeat a point or turn straight back.
         testPoints points =
             round % 3 ? testRandomPoints(random, 2 + round % 6, 10, 70) : testRandomPoints(random, 6, 36, 44);
-        if (round % 5 == 0)
+        if (round % 5 == 0) {
             points.push_back(points[points.size() - 1 - round % 2]);
+        }
         const bool closed = round % 4 < 2;
         const xamlStrokeStyle_t pen = roundPen(float(3 + round % 23));
         const xamlGeomData_t shape = outline(points, closed ? kClosed : kOpen, pen);
-        if (closed)
+        if (closed) {
             points.push_back(points.front());
+        }
         ASSERT_NO_FATAL_FAILURE(expectRoundStroke(shape, {points}, pen.thickness / 2));
     }
 }
@@ -96,12 +98,14 @@ TEST(Stroke, CurvesJoinRoundInsideWhateverTheJoin) {
         const testPoints control = testRandomPoints(random, 4, 15, 65);
         xamlPathGen curve;
         curve.newFigure(control[0], xamlSegmentKind::PolyBezier, xamlGeomSegment_t::kStroked, kOpen);
-        for (size_t i = 1; i < 4; ++i)
+        for (size_t i = 1; i < 4; ++i) {
             curve.newPoint(control[i]);
+        }
         xamlStrokeStyle_t pen = roundPen(float(4 + round % 20));
         pen.lineJoin = Join::Miter;
-        if (round % 2)
+        if (round % 2) {
             pen.dashes = {1000, 1};
+        }
         xamlGeomScratch scratch;
         const xamlGeomView_t flat = xamlFlattenCurves(curve.view(), {}, pen.thickness / 2, round % 4 < 2, scratch);
         ASSERT_NO_FATAL_FAILURE(
@@ -134,8 +138,9 @@ TEST(Stroke, OutlinesOfSimpleFigures) {
         const xamlGeomData_t shape = outline(c.path, c.flags, c.style);
         const auto points = shape.view().points;
         ASSERT_EQ(points.size(), c.expected.size()) << &c - cases;
-        for (size_t i = 0; i < points.size(); ++i)
+        for (size_t i = 0; i < points.size(); ++i) {
             EXPECT_LT(cmnPoint_t::distance(points[i], c.expected[i]), 1e-5) << &c - cases;
+        }
     }
     expectRoundStroke(outline({{40, 40}, {40, 40}}, kClosed, {.thickness = 30}), {{{40, 40}, {40, 40}}}, 15);
 }
@@ -170,8 +175,9 @@ TEST(Stroke, OneEndlessDashCoversWhatTheSolidStrokeDoes) {
         style.dashOffset = 1;
         const testMask dashed = pixels(outline(points, flags, style), 300, 300);
         int differences = 0;
-        for (size_t i = 0; i < solid.bits.size(); ++i)
+        for (size_t i = 0; i < solid.bits.size(); ++i) {
             differences += std::popcount(unsigned(solid.bits[i] ^ dashed.bits[i]));
+        }
         EXPECT_LE(differences, 2) << round;
     }
 }
@@ -220,8 +226,9 @@ TEST(Dashes, RunOnAroundCornersAndAcrossTheSeam) {
         const bool closed = round % 3 == 0;
         const xamlGeomData_t shape = outline(points, closed ? kClosed : kOpen, pen);
 
-        if (closed)
+        if (closed) {
             points.push_back(points.front());
+        }
         std::vector<testPoints> dashes;
         for (float start = -pen.dashOffset * 5; start < 400; start += (pen.dashes[0] + 2.5f) * 5) {
             dashes.push_back(stretch(points, start, start + pen.dashes[0] * 5));

@@ -15,8 +15,9 @@ inline constexpr uint32_t kClosed = xamlGeomFigure_t::kFilled | xamlGeomFigure_t
 inline testPoints testRandomPoints(std::mt19937& random, size_t count, float low, float high) {
     std::uniform_real_distribution<float> coordinate(low, high);
     testPoints points(count);
-    for (cmnPoint_t& point : points)
+    for (cmnPoint_t& point : points) {
         point = {coordinate(random), coordinate(random)};
+    }
     return points;
 }
 
@@ -28,8 +29,9 @@ inline double testDistanceToEdge(cmnPoint_t p, cmnPoint_t a, cmnPoint_t b) {
 
 inline double testDistanceToPolyline(cmnPoint_t p, std::span<const cmnPoint_t> points) {
     double nearest = INFINITY;
-    for (size_t i = 1; i < points.size(); ++i)
+    for (size_t i = 1; i < points.size(); ++i) {
         nearest = std::min(nearest, testDistanceToEdge(p, points[i - 1], points[i]));
+    }
     return nearest;
 }
 
@@ -63,8 +65,9 @@ struct testMask {
     std::string sketch() const {
         std::string text;
         for (int y = 0; y < height; ++y, text += '|') {
-            for (int x = 0; x < width; ++x)
+            for (int x = 0; x < width; ++x) {
                 text += at(x, y) ? '#' : '.';
+            }
         }
         return text;
     }

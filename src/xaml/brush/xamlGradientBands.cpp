@@ -31,8 +31,9 @@ uint32_t xamlGradientBands::granularity(cfgGranularity kind) const {
 }
 
 double xamlGradientBands::coarseness() const {
-    if (total_.bytes < kBytesAtFullDetail)
+    if (total_.bytes < kBytesAtFullDetail) {
         return 1;
+    }
     return double(uint64_t(2) << std::min((total_.bytes - kBytesAtFullDetail) / kBytesPerHalving, kMaxHalvings));
 }
 

@@ -63,8 +63,9 @@ std::unique_ptr<xamlNode> parseGradient(std::span<const xamlAttribute_t> table, 
 
 // What can be seen of a node's box. Inside a tile, boxes know no other limit than the tile.
 cmnRectF_t visiblePart(const xamlStOptimize& walker, const cmnRectF_t& box) {
-    if (walker.tileBox())
+    if (walker.tileBox()) {
         return box.intersected(*walker.tileBox());
+    }
     return box.intersected(walker.deviceTransform.invert().transformRect(cmnRectF_t::from(walker.contentRect)));
 }
 
@@ -117,8 +118,9 @@ void xamlGradientBrush::End(xamlStParse& state) {
 
 void xamlGradientBrush::OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position, xamlNodeType type) {
     position.node().forEachBrush([&](xamlRef<xamlBrush>& brush) {
-        if (brush->type() != type)
+        if (brush->type() != type) {
             return;
+        }
         const cmnRectF_t box = visiblePart(walker, position.node().box());
         brush = static_cast<xamlGradientBrush&>(*brush).flatten(walker, position.matrix(), box);
     });
@@ -128,8 +130,9 @@ xamlRef<xamlBrush> xamlGradientBrush::flatten(xamlStOptimize& walker, const cmnM
                                               const cmnRectF_t& box) const {
     xamlGradientBands bands(walker, xamlGradientRamp(stops_, spread_, interpolation_, walker.device.colorMgr), current,
                             box);
-    if (!bands.nodeBox.isEmpty())
+    if (!bands.nodeBox.isEmpty()) {
         cut(bands);
+    }
     auto brush = xamlFactory::newVisualBrush(bands.nodeBox, bands.nodeBox, xamlTileMode::None, nullptr, opacity_);
     brush->setVisual(std::move(bands.canvas));
     brush->setFineStrips(bands.fine);
@@ -143,8 +146,9 @@ void xamlGradientBrush::draw(const cmnRect_t&, xamlStDraw&, gphBitmap& coverage,
 
 void xamlGradientBrush::forEachPart(const std::function<void(opcPart&)>& visit) const {
     for (const xamlGradientStop_t& stop : stops_) {
-        if (stop.color.profile)
+        if (stop.color.profile) {
             visit(*stop.color.profile);
+        }
     }
 }
 
@@ -167,16 +171,19 @@ xamlNodeType xamlGradientBrush::stopsElement() const {
 }
 
 void xamlGradientBrush::write(xamlStWrite& state) {
-    if (spread_ != xamlSpreadMethod::Pad)
+    if (spread_ != xamlSpreadMethod::Pad) {
         state.addString(u"SpreadMethod", xamlKeywordText(kSpreadMethods, spread_));
+    }
     state.addString(u"MappingMode", xamlKeywordText(kMappingIsAbsolute, true));
     if (interpolation_ != xamlInterpolation::SRgbLinear) {
         state.addString(u"ColorInterpolationMode", xamlKeywordText(kInterpolations, interpolation_));
     }
-    if (transform_)
+    if (transform_) {
         transform_->writeAttr(state, u"Transform");
-    if (opacity_ != 1)
+    }
+    if (opacity_ != 1) {
         state.addFloat(u"Opacity", opacity_);
+    }
     state.addKey(*this);
     writeGeometry(state);
 

@@ -55,16 +55,19 @@ void xamlGradientRamp::sortStops(std::vector<Stop> stops) {
         return next == stops.begin() ? next->color : next == stops.end() ? next[-1].color : between(next[-1], *next, t);
     };
 
-    if (first == last || first->offset != 0)
+    if (first == last || first->offset != 0) {
         stops_.push_back({0, colorBefore(first, 0)});
+    }
     for (auto stop = first; stop != last; ++stop) {
         // Of several stops on one offset, only the outer two can be seen.
         const bool hidden = stop != first && stop + 1 != last && stop[-1].offset == stop[1].offset;
-        if (!hidden)
+        if (!hidden) {
             stops_.push_back(*stop);
+        }
     }
-    if (stops_.back().offset != 1)
+    if (stops_.back().offset != 1) {
         stops_.push_back({1, colorBefore(last, 1)});
+    }
 }
 
 xamlGradientRamp::Sample xamlGradientRamp::colorAt(double t) const {
@@ -75,8 +78,9 @@ xamlGradientRamp::Sample xamlGradientRamp::colorAt(double t) const {
     } else if (t >= 1) {
         return {stops_.back().color, stops_.size() - 1};
     }
-    if (!(t >= 0))
+    if (!(t >= 0)) {
         return {stops_.front().color, 0};
+    }
 
     const auto start = stops_.begin() + (stops_[1].offset == 0 ? 2 : 1);
     const auto upper = std::partition_point(start, stops_.end() - 1, [t](const Stop& stop) { return stop.offset < t; });
@@ -91,8 +95,9 @@ bool xamlGradientRamp::isOneColor() const {
 }
 
 const cmnColor_t& xamlGradientRamp::outerColor() const {
-    if (spread_ == xamlSpreadMethod::Reflect)
+    if (spread_ == xamlSpreadMethod::Reflect) {
         return stops_[stops_[1].offset == 0 ? 1 : 0].color;
+    }
     const Stop& lastButOne = stops_.end()[-2];
     return spread_ == xamlSpreadMethod::Repeat && lastButOne.offset == 1 ? lastButOne.color : stops_.back().color;
 }

@@ -18,8 +18,9 @@ std::optional<Axis> axisSteps(cmnPoint_t start, cmnPoint_t end, const cmnMatrix_
     // A device point, taken back into the brush's space, is projected onto the line from start to end.
     const double ax = double(end.x) - start.x, ay = double(end.y) - start.y;
     const double divisor = (double(m.m11) * m.m22 - double(m.m12) * m.m21) * (ax * ax + ay * ay);
-    if (divisor == 0)
+    if (divisor == 0) {
         return std::nullopt;
+    }
     const double dtdx = (m.m22 * ax - m.m12 * ay) / divisor, dtdy = (m.m11 * ay - m.m21 * ax) / divisor;
     const double x = double(start.x) * m.m11 + double(start.y) * m.m21 + m.dx;
     const double y = double(start.x) * m.m12 + double(start.y) * m.m22 + m.dy;
@@ -44,8 +45,9 @@ public:
           t0_(upwards_ ? axis.t0 + (height_ - 1) * dtdy_ : axis.t0),
           narrowest_(bands.granularity(cfgGranularity::LinearGradient) * std::max(std::fabs(dtdx_), std::fabs(dtdy_))),
           running_(bands.ramp.colorAt(t0_)) {
-        if (upwards_)
+        if (upwards_) {
             dtdy_ = -dtdy_;
+        }
     }
 
     void run() {
@@ -53,8 +55,9 @@ public:
         if (dtdx_ != 0) {
             cutsAlongRow = walk(width_, [](double x) { return Point{x, 0}; }) + (dtdy_ == 0);
         }
-        if (dtdy_ != 0)
+        if (dtdy_ != 0) {
             walk(height_, [this](double y) { return Point{width_, y}; });
+        }
         emit(dtdy_ == 0 ? Point{width_, 0} : Point{width_, height_});
         bands_.fine = cutsAlongRow != 0 && width_ / double(cutsAlongRow) < kFineStripWidth;
     }
@@ -87,8 +90,9 @@ private:
 
     // Where the cut through a point of the walk leaves the area again.
     Point farEnd(Point near) const {
-        if (dtdy_ == 0)
+        if (dtdy_ == 0) {
             return {near.x, height_};
+        }
         const double y = near.y + near.x * (dtdx_ / dtdy_);
         return y <= height_ ? Point{0, y} : Point{near.x - (height_ - near.y) * (dtdy_ / dtdx_), height_};
     }
@@ -106,12 +110,14 @@ private:
         size_t count = 0;
         const auto add = [&](Point p) { corners[count++] = inNode(p); };
         add(near_);
-        if (near_.x < width_ && near.y > 0)
+        if (near_.x < width_ && near.y > 0) {
             add({width_, 0});
+        }
         add(near);
         add(far);
-        if (far_.y < height_ && far.x > 0)
+        if (far_.y < height_ && far.x > 0) {
             add({0, height_});
+        }
         add(far_);
         bands_.add({std::span(corners).first(count), xamlGeomFigure_t::kClosed | xamlGeomFigure_t::kFilled},
                    running_.color);

@@ -31,8 +31,9 @@ struct Ellipses {
 
     Ellipses(cmnPoint_t center, cmnPoint_t gradientOrigin, cmnPoint_t size)
         : origin(gradientOrigin), radii(size), drift(toUnit(center)), opening(1 - drift.dot(drift)) {
-        if (std::fabs(opening) < 4 * FLT_EPSILON)
+        if (std::fabs(opening) < 4 * FLT_EPSILON) {
             opening = 0;
+        }
     }
 
     Unit toUnit(cmnPoint_t p) const { return {(double(p.x) - origin.x) / radii.x, (double(p.y) - origin.y) / radii.y}; }
@@ -43,8 +44,9 @@ struct Ellipses {
     // The least t whose ellipse comes within `margin` of the point.
     double reach(Unit p, double margin = 0) const {
         const double beyond = p.dot(p) - margin * margin, half = margin + p.dot(drift);
-        if (beyond <= 0)
+        if (beyond <= 0) {
             return 0;
+        }
         const double discriminant = half * half + opening * beyond;
         const double divisor = discriminant < 0 ? 0 : half + std::sqrt(discriminant);
         return divisor > 0 ? beyond / divisor : kNever;
@@ -53,8 +55,9 @@ struct Ellipses {
     // The least t at which the box around the ellipse meets `box` from one of its sides.
     double firstContact(const cmnRectF_t& box) const {
         const Unit low = toUnit({box.left, box.top}), high = toUnit({box.right, box.bottom});
-        if (low.x <= 0 && low.y <= 0 && high.x >= 0 && high.y >= 0)
+        if (low.x <= 0 && low.y <= 0 && high.x >= 0 && high.y >= 0) {
             return 0;
+        }
         const auto side = [](double gap, double speed) { return gap > 0 && speed > 0 ? gap / speed : kNever; };
         return std::min({side(low.x, 1 + drift.x), side(low.y, 1 + drift.y), side(-high.x, 1 - drift.x),
                          side(-high.y, 1 - drift.y)});
@@ -75,10 +78,12 @@ public:
             const double angle = middle + sweep * (double(i) / 2 - 1);
             marks_[i] = {drift.x + std::cos(angle), drift.y + std::sin(angle)};
         }
-        if (!isCone())
+        if (!isCone()) {
             marks_.back() = marks_.front();
-        if (isCone())
+        }
+        if (isCone()) {
             inner_ = firstSide_ = lastSide_ = {ellipses.origin};
+        }
     }
 
     size_t count() const { return count_; }
@@ -107,8 +112,9 @@ public:
         inner_.insert(inner_.begin(), firstSide_.begin(), firstSide_.end());
         inner_.insert(inner_.end(), lastSide_.rbegin(), lastSide_.rend());
         cmnRectF_t all = box_;
-        for (const cmnPoint_t& point : inner_)
+        for (const cmnPoint_t& point : inner_) {
             all.include(point);
+        }
         shape_.clear();
         addFigure(inner_);
         addFigure({{all.left, all.top}, {all.right, all.top}, {all.right, all.bottom}, {all.left, all.bottom}});
@@ -133,8 +139,9 @@ private:
     }
 
     void addFigure(const std::vector<cmnPoint_t>& points) {
-        if (points.empty())
+        if (points.empty()) {
             return;
+        }
         const size_t first = shape_.points.size();
         shape_.points.insert(shape_.points.end(), points.begin(), points.end());
         shape_.adoptPolyline(first, xamlGeomSegment_t::kStroked, kFigure);
@@ -173,10 +180,12 @@ public:
         }
         coversBox = end != kNever;
         // Otherwise the far arcs leave the box along the tangents, or come too close to the one tangent to matter.
-        if (opening_ < 0)
+        if (opening_ < 0) {
             end = std::min(end, farthest_ / std::sqrt(-opening_));
-        if (!coversBox)
+        }
+        if (!coversBox) {
             end = std::min(end, 2 * farthest_ * farthest_ * std::max(unitX, unitY));
+        }
 
         // Whatever the shape of the ellipse, the number of rings stays in step with the pixels that can show them.
         const double diagonal = Unit{high.x - low.x, high.y - low.y}.length();
@@ -187,8 +196,9 @@ public:
         t0_ = ellipses.firstContact(box);
         const double arrival = ellipses.reach({(low.x + high.x) / 2, (low.y + high.y) / 2}, diagonal / 2);
         reachesBox = t0_ != kNever && arrival != kNever && std::isfinite(dt_);
-        if (reachesBox && arrival > t0_)
+        if (reachesBox && arrival > t0_) {
             index_ = std::floor((arrival - t0_) / dt_);
+        }
     }
 
     double t() const { return t0_ + index_ * dt_; }
@@ -197,8 +207,9 @@ public:
         // No part of an ellipse moves faster than this within the box, in units per unit of t.
         const double speed = t() > 0 ? (opening_ + farthest_ * farthest_ / (t() * t())) / 2 : kNever;
         const double idle = speed > 0 ? std::floor(kLeastRingWidth / (speed * pixelsPerUnit_ * dt_)) : 1;
-        if (++taken_ > 2 * limit_ && std::fmod(taken_, 16) == 0)
+        if (++taken_ > 2 * limit_ && std::fmod(taken_, 16) == 0) {
             widening_ *= 2;
+        }
         index_ += std::max(idle, 1.0) * widening_ * bands_.coarseness();
     }
 
@@ -224,8 +235,9 @@ void cutRings(xamlGradientBands& bands, RingSteps& steps, RingWriter& writer) {
     for (uint32_t taken = 1; steps.t() < end; ++taken) {
         steps.advance();
         const xamlGradientRamp::Sample sample = ramp.colorAt(steps.t());
-        if (taken < granularity && sample.segment == running.segment)
+        if (taken < granularity && sample.segment == running.segment) {
             continue;
+        }
         if (!sample.color.equals(running.color) && steps.t() < steps.end) {
             writer.ring(steps.t(), running.color);
             running.color = sample.color;
@@ -237,8 +249,9 @@ void cutRings(xamlGradientBands& bands, RingSteps& steps, RingWriter& writer) {
         writer.rest(running.color);
         return;
     }
-    if (!running.color.equals(ramp.outerColor()))
+    if (!running.color.equals(ramp.outerColor())) {
         writer.ring(std::min(steps.t(), steps.end), running.color);
+    }
     writer.rest(ramp.outerColor());
 }
 

@@ -18,11 +18,13 @@ public:
     std::optional<xamlFillRule> readGeometry() {
         xamlSkipSpace(text_);
         const std::optional<xamlFillRule> rule = xamlSkip(text_, u'F') ? std::optional(readFillRule()) : std::nullopt;
-        if (!atMove())
+        if (!atMove()) {
             state_.fail(kGeometryReader, "First figure in geometry must begin with a move command");
+        }
         out_.clear();
-        while (!text_.empty())
+        while (!text_.empty()) {
             readFigure();
+        }
         return rule;
     }
 
@@ -38,8 +40,9 @@ private:
         if (!xamlAttribute_t::_ParseInt(text_, value)) {
             state_.fail(kGeometryReader, "Unrecognized integer format for fill rule");
         }
-        if (value != 0 && value != 1)
+        if (value != 0 && value != 1) {
             state_.fail(kGeometryReader, "Unrecognized fill rule; val: %u", uint32_t(value));
+        }
         return value == 0 ? xamlFillRule::EvenOdd : xamlFillRule::NonZero;
     }
 
@@ -98,10 +101,12 @@ private:
         }
         const float rotation = readNumber("Arc angle");
         uint8_t flags = xamlGeomSegment_t::kStroked;
-        if (readFlag("large Arc value"))
+        if (readFlag("large Arc value")) {
             flags |= xamlGeomSegment_t::kLargeArc;
-        if (readFlag("Arc sweep direction"))
+        }
+        if (readFlag("Arc sweep direction")) {
             flags |= xamlGeomSegment_t::kClockwise;
+        }
         out_.newArc(size, rotation, flags, readPoint("Arc endpoint"));
     }
 
@@ -111,22 +116,25 @@ private:
 
     // Commands of one kind in a row make one segment.
     void add(xamlSegmentKind kind, cmnPoint_t point) {
-        if (!continues(kind))
+        if (!continues(kind)) {
             out_.newSegment(kind, xamlGeomSegment_t::kStroked);
+        }
         out_.newPoint(point);
     }
 
     void readPoints(xamlSegmentKind kind, int count, const char* what) {
-        for (int i = 0; i < count; ++i)
+        for (int i = 0; i < count; ++i) {
             add(kind, readPoint(what));
+        }
     }
 
     template <class Value>
     Value read(bool (*parse)(cmnStringView&, Value&), const char* what) {
         Value value{};
         xamlSkipSpace(text_);
-        if (!parse(text_, value))
+        if (!parse(text_, value)) {
             state_.fail(kFigureReader, "Failed to parse %s", what);
+        }
         return value;
     }
 
@@ -139,8 +147,9 @@ private:
 
     bool readFlag(const char* what) {
         const int32_t value = read(xamlAttribute_t::_ParseInt, what);
-        if (value != 0 && value != 1)
+        if (value != 0 && value != 1) {
             state_.fail(kFigureReader, "Unrecognized %s; val: %d", what, value);
+        }
         return value == 1;
     }
 
@@ -177,24 +186,28 @@ std::optional<xamlFillRule> xamlReadAbbr(xamlStParse& state, cmnStringView text)
 
 void xamlWriteAbbr(cmnString& text, const xamlGeomView_t& geometry) {
     for (const xamlGeomFigure_t& figure : geometry.figures) {
-        if (figure.segmentCount == 0)
+        if (figure.segmentCount == 0) {
             continue;
+        }
         text += text.empty() || text.back() == u' ' ? u"M " : u" M ";
         xamlWritePoints(text, geometry.pointsOf(figure).first(1));
         for (const xamlGeomSegment_t& segment : geometry.segmentsOf(figure)) {
             // A command without points could not be read back.
-            if (segment.pointCount() > 1)
+            if (segment.pointCount() > 1) {
                 writeSegment(text, segment, geometry.pointsOf(segment).subspan(1));
+            }
         }
-        if (figure.isClosed())
+        if (figure.isClosed()) {
             text += u" Z";
+        }
     }
 }
 
 void xamlWritePoints(cmnString& text, std::span<const xamlGeomPoint_t> points) {
     for (const xamlGeomPoint_t& point : points) {
-        if (&point != points.data())
+        if (&point != points.data()) {
             text += u' ';
+        }
         cmnAppendFloat(text, point.x);
         text += u',';
         cmnAppendFloat(text, point.y);

@@ -10,8 +10,9 @@ namespace {
 
 // A singular transform still leaves lines to stroke; its scale factors stand in for it when choosing how finely.
 cmnMatrix_t regular(const cmnMatrix_t& matrix) {
-    if (matrix.determinant() != 0)
+    if (matrix.determinant() != 0) {
         return matrix;
+    }
     const cmnPoint_t scale = matrix.scaleFactors();
     return {scale.x, 0, 0, scale.y, matrix.dx, matrix.dy};
 }
@@ -24,8 +25,9 @@ xamlGeomDevice_t xamlDeviceFor(const xamlStOptimize& walker, const cmnMatrix_t& 
     device.scale = std::max(FLT_EPSILON, device.toDevice.maxScale());
     device.steps = xamlStepsForGranularity(walker.device.config.flattenGranularity(cfgGranularity::Curves),
                                            std::min(walker.resolutionX, walker.resolutionY));
-    if (!walker.tileBox())
+    if (!walker.tileBox()) {
         device.area = cmnRectF_t::from(walker.contentRect);
+    }
     return device;
 }
 
@@ -40,11 +42,13 @@ void xamlGeometry::setData(xamlGeomData_t data) {
 }
 
 void xamlGeometry::flattenCurves(xamlStOptimize& walker, const cmnMatrix_t& current, float halfWidth) {
-    if (!data().hasCurves())
+    if (!data().hasCurves()) {
         return;
+    }
     xamlGeomDevice_t device = xamlDeviceFor(walker, transform_ ? regular(transform_->matrix()) * current : current);
-    if (transform_ && transform_->matrix().determinant() == 0)
+    if (transform_ && transform_->matrix().determinant() == 0) {
         device.area.reset();
+    }
     const cfgBase& config = walker.device.config;
     const bool doublePoints = config.flattenCurves() && !config.flattenStrokes();
     setData(xamlFlattenCurves(data(), device, halfWidth, doublePoints, walker.geometry));
@@ -68,11 +72,13 @@ xamlRuns_t xamlGeometry::scanSpans(const cmnRect_t& rect, xamlScanner& scanner, 
 std::unique_ptr<gphBitmap> xamlGeometry::makeClip(const cmnRect_t& rect, xamlStDraw& state, int32_t minX,
                                                   gphMemUser* owner) {
     const xamlRuns_t runs = scanSpans(rect, state.scanner, minX);
-    if (runs.empty())
+    if (runs.empty()) {
         return nullptr;
+    }
     const gphRuns_t tables{runs.rowEnds.data(), runs.transitions.data(), uint32_t(runs.transitions.size())};
-    if (owner)
+    if (owner) {
         return std::make_unique<gphBitmapManaged>(state.formats().mask, rect, tables, *owner, 0);
+    }
     return std::make_unique<gphBitmapFeral>(state.formats().mask, rect, tables);
 }
 
@@ -89,17 +95,20 @@ void xamlGeometry::_rasterize(const cmnRect_t& band, xamlScanner& scanner, gphBi
             return;
         }
     }
-    if (reset)
+    if (reset) {
         mask.clear(false);
-    if (!window.isEmpty())
+    }
+    if (!window.isEmpty()) {
         scanner.scanFill(data(), fillRule_, window, xamlBeginMask(mask), rowIndex());
+    }
 }
 
 void xamlGeometry::rasterizeStroke(const cmnRect_t& band, const xamlThinPen_t& pen, gphBitmap& mask) const {
     mask.clear(false);
     const cmnRect_t window = band.intersected(mask.bounds());
-    if (window.isEmpty() || pen.width == 0)
+    if (window.isEmpty() || pen.width == 0) {
         return;
+    }
     if (pen.width == 1 && pen.resolutionX == pen.resolutionY) {
         xamlStrokeHairline(data(), window, xamlBeginMask(mask));
     } else {

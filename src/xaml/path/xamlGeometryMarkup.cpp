@@ -95,8 +95,9 @@ void writeSegment(xamlStWrite& state, const xamlGeomSegment_t& segment, std::spa
         state.addString(u"SweepDirection",
                         xamlKeywordText(kSweepIsClockwise, segment.has(xamlGeomSegment_t::kClockwise)));
     }
-    if (!segment.isStroked())
+    if (!segment.isStroked()) {
         state.addBool(u"IsStroked", false);
+    }
     if (!segment.isArc()) {
         cmnString text;
         xamlWritePoints(text, points.subspan(1));
@@ -106,12 +107,15 @@ void writeSegment(xamlStWrite& state, const xamlGeomSegment_t& segment, std::spa
 }
 
 void writeFigure(xamlStWrite& state, const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure) {
-    if (figure.segmentCount == 0)
+    if (figure.segmentCount == 0) {
         return;
-    if (figure.isClosed())
+    }
+    if (figure.isClosed()) {
         state.addBool(u"IsClosed", true);
-    if (!figure.isFilled())
+    }
+    if (!figure.isFilled()) {
         state.addBool(u"IsFilled", false);
+    }
     state.addPoint(u"StartPoint", geometry.pointsOf(figure).front());
     state.begin(xamlNodeType::PathFigure);
     for (const xamlGeomSegment_t& segment : geometry.segmentsOf(figure)) {
@@ -121,8 +125,9 @@ void writeFigure(xamlStWrite& state, const xamlGeomView_t& geometry, const xamlG
 }
 
 void addAbbr(xamlStWrite& state, cmnStringView name, const xamlGeomView_t& geometry, cmnString prefix) {
-    if (geometry.empty())
+    if (geometry.empty()) {
         return;
+    }
     xamlWriteAbbr(prefix, geometry);
     state.addString(name, std::move(prefix));
 }
@@ -165,8 +170,9 @@ void xamlGeometry::ParseSegment(xamlStParse& state, const xmlAttributes& attribu
 
 void xamlGeometry::End(xamlStParse& state) {
     auto& geometry = static_cast<xamlGeometry&>(state.topNode());
-    if (geometry.empty())
+    if (geometry.empty()) {
         geometry.setData(state.figures.view());
+    }
 }
 
 void xamlGeometry::ParseFillRule(xamlStParse& state, cmnStringView value, xamlFillRule& out) {
@@ -198,17 +204,21 @@ void xamlGeometry::ParseRscRefAbbrGeomF(xamlStParse& state, cmnStringView value,
 
 void xamlGeometry::write(xamlStWrite& state) {
     const bool abbreviated = isAbbrExpressible();
-    if (abbreviated)
+    if (abbreviated) {
         addAbbr(state, u"Figures", data(), {});
-    if (fillRule_ != xamlFillRule::EvenOdd)
+    }
+    if (fillRule_ != xamlFillRule::EvenOdd) {
         state.addString(u"FillRule", xamlKeywordText(kFillRules, fillRule_));
-    if (transform_)
+    }
+    if (transform_) {
         transform_->writeAttr(state, u"Transform");
+    }
     state.addKey(*this);
     state.begin(xamlNodeType::PathGeometry);
     if (!abbreviated) {
-        for (const xamlGeomFigure_t& figure : data().figures)
+        for (const xamlGeomFigure_t& figure : data().figures) {
             writeFigure(state, data(), figure);
+        }
     }
     state.end(xamlNodeType::PathGeometry);
 }

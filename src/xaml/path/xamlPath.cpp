@@ -39,52 +39,65 @@ xamlRenderFlags xamlPath::contentFlags(bool recompute) {
     xamlRenderFlags flags;
     if (fill_) {
         flags |= fill_->renderFlags(recompute);
-        if (fill_->type() == xamlNodeType::SolidColorBrush)
+        if (fill_->type() == xamlNodeType::SolidColorBrush) {
             flags |= xamlRender::SolidFill;
+        }
     }
-    if (strokeBrush_)
+    if (strokeBrush_) {
         flags |= strokeBrush_->renderFlags(recompute) | xamlRender::Stroke;
-    if (geometry_)
+    }
+    if (geometry_) {
         flags |= geometry_->renderFlags(recompute);
-    if (!isOverlay())
+    }
+    if (!isOverlay()) {
         flags |= xamlRender::AppData;
+    }
     return flags;
 }
 
 bool xamlPath::isInvisible(const cmnMatrix_t& matrix) {
-    if (xamlVisual::isInvisible(matrix) || !geometry_)
+    if (xamlVisual::isInvisible(matrix) || !geometry_) {
         return true;
+    }
     if (fill_ && geometry_->transform() &&
         (geometry_->transform()->matrix().determinant() == 0 || fill_->opacity() == 0 ||
          geometry_->transformUnder(matrix).determinant() == 0)) {
         dropFill();
     }
-    if (strokeBrush_ && strokeBrush_->opacity() == 0)
+    if (strokeBrush_ && strokeBrush_->opacity() == 0) {
         dropStroke();
+    }
     return !fill_ && !strokeBrush_;
 }
 
 cmnRectF_t xamlPath::bounds(const cmnMatrix_t& matrix, const cmnRectF_t& clipRect) {
     const cmnMatrix_t own = transformUnder(matrix);
     cmnRectF_t box = geometry_ ? geometry_->bounds(own, kXamlWholePlane) : cmnRectF_t::empty();
-    if (box == cmnRectF_t::empty())
+    if (box == cmnRectF_t::empty()) {
         return box_ = box;
+    }
 
-    if (strokeBrush_)
+    if (strokeBrush_) {
         growByStroke(own, box);
+    }
     box = box.intersected(hasClip() ? clip()->bounds(own, clipRect) : clipRect);
-    if (opacityMask())
+    if (opacityMask()) {
         box = opacityMask()->bounds(own, box);
-    if (!strokeBrush_)
+    }
+    if (!strokeBrush_) {
         return box_ = fill_ ? fill_->bounds(own, box) : box;
+    }
 
     box_ = strokeBrush_->bounds(own, box);
-    if (fill_)
+    if (fill_) {
         box_ = box_.united(fill_->bounds(own, box));
-    if (box_.height() <= kNarrowBox)
+    }
+    if (box_.height() <= kNarrowBox) {
         box_.bottom += 1;
-    if (box_.width() <= kNarrowBox)
+    }
+    if (box_.width() <= kNarrowBox) {
         box_.right += 1;
+    }
     return box_;
 }
 
@@ -99,7 +112,8 @@ void xamlPath::growByStroke(const cmnMatrix_t& matrix, cmnRectF_t& box) const {
 void xamlPath::applyTransform(const cmnMatrix_t& matrix) {
     const cmnMatrix_t own = bakeEffects(matrix);
     for (xamlSlot* part : std::initializer_list<xamlSlot*>{&geometry_, &fill_, &strokeBrush_}) {
-        if (*part)
+        if (*part) {
             part->ownNode()->applyTransform(own);
+        }
     }
 }

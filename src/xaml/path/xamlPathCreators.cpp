@@ -62,8 +62,9 @@ std::unique_ptr<xamlPath> xamlFactory::newPathStroked(xamlRef<xamlGeometry> geom
                                                       xamlRef<xamlBrush> stroke, float thickness, float opacity,
                                                       const cmnMatrix_t* matrix) {
     auto path = newPathFilled(std::move(geometry), std::move(fill), nullptr, nullptr, opacity, newTransform(matrix));
-    if (stroke)
+    if (stroke) {
         path->setStrokeWidth(std::move(stroke), thickness);
+    }
     return path;
 }
 

@@ -23,14 +23,16 @@ struct Painter {
         const xamlScratchMask mask(state, target.alignedMaskRect(area));
         path.geometry()->rasterizeStroke(
             area, {path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)}, *mask);
-        if (mask->isMarked())
+        if (mask->isMarked()) {
             paintMask(area, *mask);
+        }
     }
 
     void fillRectangle(const cmnRect_t& area) {
         const cmnRect_t covered = area.intersected(path.geometry()->data().rectBounds());
-        if (covered.isEmpty())
+        if (covered.isEmpty()) {
             return;
+        }
         const xamlScratchMask mask(state, covered);
         mask->setFull();
         paintMask(covered, *mask);
@@ -39,8 +41,9 @@ struct Painter {
     void fillShape(const cmnRect_t& area) {
         const cmnRect_t window = target.alignedMaskRect(area);
         const xamlRuns_t runs = path.geometry()->scanSpans(window, state.scanner, area.left - window.left);
-        if (runs.empty())
+        if (runs.empty()) {
             return;
+        }
         if (brush.type() == xamlNodeType::SolidColorBrush && !path.opacityMask() &&
             !target.format().flags.has(gphFormatFlag::MixedSampling)) {
             paintRuns(runs);
@@ -64,8 +67,9 @@ struct Painter {
         } else {
             target.composite(runs, clipMask, *paint.texture);
         }
-        if (coverage)
+        if (coverage) {
             coverage->markRuns(runs, clipMask, !state.removesCoverage(path));
+        }
     }
 
     void paintMask(const cmnRect_t& area, gphBitmap& mask) {
@@ -80,11 +84,13 @@ void xamlPath::draw(const cmnRect_t& band, xamlStDraw& state, gphBitmap* coverag
         throw cmnException("xamlPath::draw", "Only a stroke or a fill brush can be passed to draw.");
     }
     cmnRect_t area = box_.toRectSat().intersected(band);
-    if (!geometry_ || (!fill_ && !strokeBrush_) || area.isEmpty())
+    if (!geometry_ || (!fill_ && !strokeBrush_) || area.isEmpty()) {
         return;
+    }
     const xamlStDraw::Clip clipScope(state, *this, target, area);
-    if (area.isEmpty())
+    if (area.isEmpty()) {
         return;
+    }
 
     const gphHints hints =
         VNO_HINT_TYPE_GRAPHICS | xamlInfoHints(renderFlags(false)) | (fill_ ? 0 : gphHints(VNO_HINT_INFO_THINLINE));

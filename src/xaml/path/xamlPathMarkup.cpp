@@ -47,8 +47,9 @@ constexpr xamlAttribute_t kTable[] = {
 };
 
 void addCap(xamlStWrite& state, cmnStringView name, xamlLineCap cap) {
-    if (cap != xamlLineCap::Flat)
+    if (cap != xamlLineCap::Flat) {
         state.addString(name, xamlKeywordText(kCaps, cap));
+    }
 }
 
 }  // namespace
@@ -68,8 +69,9 @@ void xamlPath::ParseDashes(xamlStParse& state, cmnStringView value, std::vector<
             state.fail(kFunction, "Bad dash array format; val: %ls", value);
         }
     }
-    if (out.size() % 2 != 0)
+    if (out.size() % 2 != 0) {
         state.fail(kFunction, "Dash array must have even number of entries; cnt: %u", out.size());
+    }
 }
 
 void xamlPath::ParseLineCap(xamlStParse& state, cmnStringView value, xamlLineCap& out) {
@@ -81,8 +83,9 @@ void xamlPath::ParseLineJoin(xamlStParse& state, cmnStringView value, xamlLineJo
 }
 
 void xamlPath::write(xamlStWrite& state) {
-    if (!isResource() && (!geometry_ || geometry_->empty()))
+    if (!isResource() && (!geometry_ || geometry_->empty())) {
         return;
+    }
 
     // The attribute takes only a reference, even for a brush that is just a colour.
     xamlBrush* const mask = opacityMask();
@@ -90,28 +93,34 @@ void xamlPath::write(xamlStWrite& state) {
 
     state.addIfAttribute(u"Data", geometry());
     state.addIfAttribute(u"Fill", fillBrush());
-    if (xamlNode* matrix = slot(xamlRole::Transform)->node())
+    if (xamlNode* matrix = slot(xamlRole::Transform)->node()) {
         matrix->writeAttr(state, u"RenderTransform");
+    }
     state.addIfAttribute(u"Clip", clip());
-    if (opacity() != 1)
+    if (opacity() != 1) {
         state.addFloat(u"Opacity", opacity());
+    }
     if (maskIsShared) {
         state.addRscRef(u"OpacityMask", *mask);
-        if (state.isPage())
+        if (state.isPage()) {
             mask->mark(state);
+        }
     }
     state.addIfAttribute(u"Stroke", strokeBrush());
-    if (strokeBrush_)
+    if (strokeBrush_) {
         writeStrokeStyle(state);
+    }
     state.addKey(*this);
-    if (snapsToDevicePixels_)
+    if (snapsToDevicePixels_) {
         state.addBool(u"SnapsToDevicePixels", true);
+    }
     state.addLastRef();
 
     state.begin(xamlNodeType::Path);
     state.propertyIfElement(xamlNodeType::PathClip, clip());
-    if (mask && !maskIsShared)
+    if (mask && !maskIsShared) {
         state.property(xamlNodeType::PathOpacityMask, *mask);
+    }
     state.propertyIfElement(xamlNodeType::PathFill, fillBrush());
     state.propertyIfElement(xamlNodeType::PathStroke, strokeBrush());
     state.propertyIfElement(xamlNodeType::PathData, geometry());
@@ -120,8 +129,9 @@ void xamlPath::write(xamlStWrite& state) {
 
 void xamlPath::writeStrokeStyle(xamlStWrite& state) const {
     const xamlStrokeStyle_t usual;
-    if (stroke_.thickness != usual.thickness)
+    if (stroke_.thickness != usual.thickness) {
         state.addFloat(u"StrokeThickness", stroke_.thickness);
+    }
     addCap(state, u"StrokeStartLineCap", stroke_.startCap);
     addCap(state, u"StrokeEndLineCap", stroke_.endCap);
     if (stroke_.lineJoin != xamlLineJoin::Miter) {
@@ -129,16 +139,19 @@ void xamlPath::writeStrokeStyle(xamlStWrite& state) const {
     } else if (stroke_.miterLimit != usual.miterLimit) {
         state.addFloat(u"StrokeMiterLimit", stroke_.miterLimit);
     }
-    if (stroke_.dashes.empty())
+    if (stroke_.dashes.empty()) {
         return;
+    }
 
-    if (stroke_.dashOffset != usual.dashOffset)
+    if (stroke_.dashOffset != usual.dashOffset) {
         state.addFloat(u"StrokeDashOffset", stroke_.dashOffset);
+    }
     addCap(state, u"StrokeDashCap", stroke_.dashCap);
     cmnString dashes;
     for (const float length : stroke_.dashes) {
-        if (!dashes.empty())
+        if (!dashes.empty()) {
             dashes += u' ';
+        }
         cmnAppendFloat(dashes, length);
     }
     state.addString(u"StrokeDashArray", std::move(dashes));

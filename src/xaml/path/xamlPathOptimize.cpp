@@ -28,8 +28,9 @@ xamlGeomData_t barOf(const Side& side, float halfWidth) {
 // The width in device pixels of a stroke that the configuration wants drawn as a thin line, else 0.
 uint32_t thinWidth(const xamlStOptimize& walker, const xamlStrokeStyle_t& style, float scale) {
     const cfgBase& config = walker.device.config;
-    if (!config.flattenThinStrokes() || walker.noThinStrokes || !style.dashes.empty())
+    if (!config.flattenThinStrokes() || walker.noThinStrokes || !style.dashes.empty()) {
         return 0;
+    }
     const auto coarse = float(std::min(walker.resolutionX, walker.resolutionY));
     const auto fine = float(std::max(walker.resolutionX, walker.resolutionY));
     const auto pixels = [](float length, uint32_t least) {
@@ -38,8 +39,9 @@ uint32_t thinWidth(const xamlStOptimize& walker, const xamlStrokeStyle_t& style,
 
     const uint32_t narrowest = pixels(config.thinStrokeMin() * coarse / 96, 1);
     const uint32_t widest = pixels(config.thinStrokeMax() * coarse / 96, narrowest);
-    if (pixels(style.thickness * scale, narrowest) > widest)
+    if (pixels(style.thickness * scale, narrowest) > widest) {
         return 0;
+    }
     // The scale is that of the finer axis, and the line renderer counts in pixels of the coarser.
     return pixels(style.thickness * (scale * (coarse / fine)), narrowest);
 }
@@ -92,12 +94,14 @@ private:
                 deviceWidth_ != 0 ? lineOf(side) : barOf(side, path_.stroke_.thickness / 2)));
         };
         if (!rectangle.segments[0].isStroked()) {
-            if (closed && !returns)
+            if (closed && !returns) {
                 add({p[3], p[0], false, false});
+            }
             return;
         }
-        if (closed || returns)
+        if (closed || returns) {
             add({p[3], p[0], true, false});
+        }
         add({p[2], p[3], true, closed});
         add({p[1], p[2], false, false});
         add({p[0], p[1], closed, true});
@@ -113,8 +117,9 @@ private:
         }
         const xamlGeomView_t source = prepared ? prepared->data() : path_.geometry_->data();
         const xamlGeomView_t outline = xamlStrokeOutline(source, path_.stroke_, device_, walker_.geometry);
-        if (!outline.empty())
+        if (!outline.empty()) {
             pieces_.push_back(xamlFactory::newGeometry(outline, xamlFillRule::NonZero));
+        }
     }
 
     void paint(xamlPath& target, xamlRef<xamlGeometry> piece, xamlRef<xamlBrush> brush) const {
@@ -139,8 +144,9 @@ private:
         }
 
         shareEffects();
-        for (size_t i = 0; i + 1 < pieces_.size(); ++i)
+        for (size_t i = 0; i + 1 < pieces_.size(); ++i) {
             addFollower(std::move(pieces_[i]), brush);
+        }
         if (keepsPiece) {
             paint(path_, std::move(pieces_.back()), std::move(brush));
         } else {
@@ -152,8 +158,9 @@ private:
 
     // What acts on the Path as a whole has to move to a Canvas around it and its followers.
     void shareEffects() {
-        if (!position_.atRoot() && !path_.isBlended() && !path_.hasClip() && !path_.transform())
+        if (!position_.atRoot() && !path_.isBlended() && !path_.hasClip() && !path_.transform()) {
             return;
+        }
         xamlCanvas& canvas = position_.wrapInCanvas();
         canvas.takeEffects(path_);
     }
@@ -162,8 +169,9 @@ private:
         xamlPath& follower = path_.parent()->insertAfter(path_, std::make_unique<xamlPath>());
         follower.snapsToDevicePixels_ = path_.snapsToDevicePixels_;
         follower.box_ = path_.box_;
-        if (path_.isOverlay())
+        if (path_.isOverlay()) {
             follower.markOverlay();
+        }
         paint(follower, std::move(piece), std::move(brush));
     }
 
@@ -180,19 +188,23 @@ void xamlPath::OptiFlattenCurves(xamlStOptimize& walker, xamlStOptimize::iterato
     if (node.type() == xamlNodeType::Path) {
         auto& path = static_cast<xamlPath&>(node);
         const float halfWidth = path.strokeBrush_ ? path.stroke_.thickness / 2 : 0;
-        if (path.geometry_)
+        if (path.geometry_) {
             path.geometry_.own()->flattenCurves(walker, position.matrix(), halfWidth);
+        }
     }
-    if (node.hasClip())
+    if (node.hasClip()) {
         node.clip()->flattenCurves(walker, position.matrix());
+    }
 }
 
 void xamlPath::OptiStrokeToFill(xamlStOptimize& walker, xamlStOptimize::iterator& position) {
-    if (position.node().type() != xamlNodeType::Path)
+    if (position.node().type() != xamlNodeType::Path) {
         return;
+    }
     auto& path = static_cast<xamlPath&>(position.node());
-    if (!path.strokeBrush_ || !path.geometry_ || path.stroke_.deviceWidth != 0)
+    if (!path.strokeBrush_ || !path.geometry_ || path.stroke_.deviceWidth != 0) {
         return;
+    }
     if (path.stroke_.thickness > 0) {
         StrokeConversion(path, walker, position).run();
     } else {

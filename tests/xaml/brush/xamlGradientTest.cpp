@@ -63,12 +63,14 @@ std::string prepared(const std::vector<std::pair<float, uint8_t>>& greys) {
     testPage page;
     page.draw("");
     std::vector<xamlGradientStop_t> stops;
-    for (const auto& [offset, grey] : greys)
+    for (const auto& [offset, grey] : greys) {
         stops.push_back({{nullptr, cmnColor_t::rgb8(grey, grey, grey)}, offset});
+    }
     const xamlGradientRamp ramp(stops, xamlSpreadMethod::Pad, xamlInterpolation::SRgbLinear, page.colorMgr());
     std::string text;
-    for (const xamlGradientRamp::Stop& stop : ramp.stops())
+    for (const xamlGradientRamp::Stop& stop : ramp.stops()) {
         text += cmnFormat("%g:%u ", stop.offset, stop.color.u8[0]);
+    }
     return text;
 }
 
@@ -149,8 +151,9 @@ TEST(Gradient, TransparentBandsDoNotOverlap) {
           brush("Radial", R"(Center="30,30" GradientOrigin="25,33" RadiusX="25" RadiusY="20")", stops),
           brush("Radial", R"(Center="30,30" GradientOrigin="2,3" RadiusX="12" RadiusY="15" SpreadMethod="Repeat")",
                 stops)}) {
-        for (const uint32_t color : page.draw(path(paint), {.dpi = 300}).pixels)
+        for (const uint32_t color : page.draw(path(paint), {.dpi = 300}).pixels) {
             ASSERT_NEAR(color >> 8 & 0xFF, 127, 1) << paint;
+        }
     }
 }
 
@@ -184,8 +187,9 @@ TEST(Gradient, GranularityWidensTheBands) {
     testPage page;
     page.config.settings().linearGradientGranularity = 50;
     const testPicture picture = page.draw(path(brush("Linear", R"(StartPoint="0,0" EndPoint="64,0")")));
-    for (int x = 1; x < 64; ++x)
+    for (int x = 1; x < 64; ++x) {
         EXPECT_EQ(picture.at(x, 5) != picture.at(x - 1, 5), x % 4 == 0) << x;
+    }
 }
 
 TEST(Gradient, DegenerateOnesAreFlat) {
@@ -201,8 +205,9 @@ TEST(Gradient, DegenerateOnesAreFlat) {
          0xFF0000},
     };
     testPage page;
-    for (const auto& [paint, color] : cases)
+    for (const auto& [paint, color] : cases) {
         EXPECT_EQ(page.draw(path(paint)).count(color), 64u * 64) << paint;
+    }
 }
 
 TEST(Gradient, ExtremeNumbersEndInAPage) {
@@ -266,4 +271,14 @@ TEST(Gradient, WhatIsWrittenDrawsTheSamePage) {
             kBlackToWhite));
     testPage page;
     EXPECT_EQ(page.draw(page.write(*page.parse(content))), page.draw(content));
+}
+
+TEST(Gradient, FillsEveryMirrorImageOfATile) {
+    testPage page;
+    const testPicture picture = page.draw(path(
+        R"(<VisualBrush TileMode="FlipXY" ViewboxUnits="Absolute" ViewportUnits="Absolute" Viewbox="0,0,32,32"
+                        Viewport="6400,0,32,32"><VisualBrush.Visual>)" +
+        path(brush("Linear", R"(StartPoint="0,0" EndPoint="32,32")"), R"(Data="M0,0 H32 V32 H0 Z")") +
+        "</VisualBrush.Visual></VisualBrush>"));
+    expectGradient(picture, 1, [](cmnPoint_t p) { return 1 - (std::fabs(p.x - 32) + std::fabs(p.y - 32)) / 64; });
 }

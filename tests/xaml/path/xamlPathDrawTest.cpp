@@ -69,8 +69,9 @@ TEST(PathDraw, PixelsDoNotDependOnTheBandHeight) {
     }
     for (const bool thin : {false, true}) {
         testPage page;
-        if (thin)
+        if (thin) {
             drawThinStrokes(page, 1);
+        }
         const testPicture whole = page.draw(content, {.dpi = 300});
         for (const uint32_t height : {1u, 7u, 64u}) {
             EXPECT_EQ(page.draw(content, {.bandHeight = height, .dpi = 300}).differences(whole), 0u) << thin << height;
@@ -137,8 +138,9 @@ TEST(PathDraw, ExtremeNumbersEndInAPage) {
     };
     for (int round = 0; round < 300; ++round) {
         testPage page;
-        if (round % 3 == 0)
+        if (round % 3 == 0) {
             drawThinStrokes(page, 1e30f);
+        }
         const std::string data = cmnFormat(shapes[round % 4], size(), number(), number());
         const std::string content = cmnFormat(
             R"(<Path Data="%s" Clip="%s" Fill="#FF0000" Stroke="#000000" StrokeThickness="%s" StrokeDashArray="%s"
@@ -148,4 +150,16 @@ TEST(PathDraw, ExtremeNumbersEndInAPage) {
             round % 11 ? "1" : number());
         EXPECT_NO_THROW(page.draw(content, {.bandHeight = 16})) << content;
     }
+}
+
+TEST(PathDraw, ATileFarFromThePageKeepsItsCurvesAndDashes) {
+    const char* content = R"(<Path Data="M0,0 H64 V64 H0 Z"><Path.Fill>
+        <VisualBrush TileMode="Tile" ViewboxUnits="Absolute" ViewportUnits="Absolute" Viewbox="0,0,32,32" Viewport="%d,0,32,32">
+          <VisualBrush.Visual><Path Fill="#FF0000" Stroke="#000000" StrokeThickness="2" StrokeDashArray="1 1"
+                                    Data="M3,28 C3,-5 29,-5 29,28 Z"/></VisualBrush.Visual>
+        </VisualBrush></Path.Fill></Path>)";
+    testPage page;
+    const testPicture near = page.draw(cmnFormat(content, 0));
+    EXPECT_GT(near.count(kRed), 1500u);
+    EXPECT_LT(page.draw(cmnFormat(content, 3200)).differences(near), 20u);
 }

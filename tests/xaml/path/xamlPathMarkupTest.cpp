@@ -10,8 +10,9 @@ namespace {
 std::string rewritten(const std::string& content) {
     testPage page;
     const auto tree = page.parse(content);
-    if (!tree)
+    if (!tree) {
         return "refused: " + page.log.text();
+    }
     return page.write(*tree);
 }
 
