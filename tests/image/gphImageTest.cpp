@@ -1,4 +1,5 @@
 #include <bit>
+#include <random>
 
 #include "common/cmnByteView.h"
 #include "testImageJob.h"
@@ -92,6 +93,31 @@ TEST(GphImage, LayoutWithoutAConverterKeepsItsHeaderButFailsToDraw) {
         EXPECT_EQ(job.create(image, job.request(image)), nullptr);
         EXPECT_EQ(job.job.log.text(), "gphImage::loadNative: decode failed; uri: /i\n");
         EXPECT_EQ(job.memMgr.used(), 0u);
+    }
+}
+
+TEST(GphImage, DamagedFileIsDrawnOrRecorded) {
+    const testRaster indices = testRaster::noise(9, 7, 1, 4);
+    const testOctets files[] = {
+        testPng{indices, testOctets(9), {{"tRNS", {0, 9}}, iccp("RGB ")}, true}.bytes(),
+        testPng{testRaster::noise(9, 7, 3, 16), {}, {{"tRNS", testOctets(6)}}}.bytes(),
+        testJpeg{testRaster::noise(9, 7, 3, 8)}.bytes(),
+        testTiff{indices, 3, 1, 2, {}, std::vector<uint16_t>(48)}.bytes(),
+        testTiff{testRaster::noise(9, 7, 2, 8), 0, 5, 2, {1}}.bytes(),
+    };
+    std::mt19937 random(1);
+    for (int round = 0; round < 500; ++round) {
+        testOctets file = files[round % 5];
+        for (int i = 0; i < 2; ++i) {
+            file[12 + random() % (file.size() - 12)] = uint8_t(random() % (i ? 256 : 17));
+        }
+        testImageJob job(round % 2 ? 1 : 1 << 20);
+        gphImage& image = job.open(file);
+        const gphFormat_t format = gphFormat_t::init(round % 3 ? kGphFormatRgbAlpha : kGphFormatRgb);
+        const cmnRectF_t box{0, 0, 9, 7};
+        if (!job.create(image, {box, box, {0, 2, -1, 0, 9, 0}, format, {0, 0, 99, 99}})) {
+            ASSERT_FALSE(job.job.log.events().empty()) << "round " << round;
+        }
     }
 }
 
