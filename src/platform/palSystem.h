@@ -10,6 +10,9 @@ unsigned palCoreCount();       // physical cores among them; at least 1
 uint64_t palPhysicalMemory();  // bytes
 uint64_t palTimeNow();         // seconds since 1970
 
+// Asks that a block which is about to be filled get large pages, where the system has them. Only speed depends on it.
+void palPreferLargePages(void* block, uint64_t size) noexcept;
+
 struct palDosTime_t {
     uint16_t date, time;
 };

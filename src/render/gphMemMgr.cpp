@@ -5,12 +5,19 @@
 #include <utility>
 
 #include "common/cmnErrorLog.h"
+#include "platform/palSystem.h"
 
 std::unique_ptr<uint8_t[]> gphAllocate(uint64_t size) noexcept {
     static_assert(__STDCPP_DEFAULT_NEW_ALIGNMENT__ >= 16);
     // Sizes come from job data; no heap need be troubled with one that no machine has.
     constexpr uint64_t kBeyondAnyMachine = uint64_t(1) << 39;
-    return std::unique_ptr<uint8_t[]>(size < kBeyondAnyMachine ? new (std::nothrow) uint8_t[size] : nullptr);
+    std::unique_ptr<uint8_t[]> block(size < kBeyondAnyMachine ? new (std::nothrow) uint8_t[size] : nullptr);
+    // Faulting a photograph's memory in page by page takes longer than decoding it.
+    constexpr uint64_t kLargeBlock = 8 << 20;
+    if (block && size >= kLargeBlock) {
+        palPreferLargePages(block.get(), size);
+    }
+    return block;
 }
 
 void gphMemMgr::makeRoom(uint64_t request) {
