@@ -37,6 +37,20 @@ constexpr T cmmClamp(T value, T low, T high) {
 // Onto the module's scale, 0..255.
 constexpr float cmmClampLevel(float value) { return cmmClamp(value, 0.0f, 255.0f); }
 
+// Whether every value lies on that scale.
+inline bool cmmAreLevels(std::span<const float> values) {
+    return std::ranges::all_of(values, [](float value) { return value >= 0 && value <= 255; });
+}
+
+// Over the channels of `a`; `b` has at least as many.
+inline float cmmSquaredDistance(std::span<const float> a, std::span<const float> b) {
+    float sum = 0;
+    for (size_t c = 0; c < a.size(); ++c) {
+        sum += (a[c] - b[c]) * (a[c] - b[c]);
+    }
+    return sum;
+}
+
 // The integer nearest to value x 2^fractionBits, saturating. 16 bits give an s15Fixed16 number.
 inline int32_t cmmFloatToFixed(double value, unsigned fractionBits = 16) {
     return cmnRound(std::ldexp(value, static_cast<int>(fractionBits)));

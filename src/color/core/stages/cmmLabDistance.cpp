@@ -58,7 +58,7 @@ double cmmLabDistance::_distance(cmmInput_t point, cmmOutput_t color) {
 }
 
 bool cmmLabDistance::accept(cmmInput_t point, cmmOutput_t color) {
-    if (!std::ranges::all_of(point, [](float value) { return value >= 0 && value <= 255; })) {
+    if (!cmmAreLevels(point)) {
         return false;
     }
     const double distance = _distance(point, color);

@@ -16,11 +16,7 @@ void cmmPointMap::evaluate(cmmInput_t in, cmmOutput_t out) {
     size_t best = 0;
     float bestDistance = static_cast<float>(inputs()) * 255.0f * 255.0f;
     for (size_t k = 0; k < count_; ++k) {
-        float distance = 0;
-        for (unsigned c = 0; c < inputs(); ++c) {
-            const float difference = in[c] - inputArray()[k][c];
-            distance += difference * difference;
-        }
+        const float distance = cmmSquaredDistance(inputArray()[k], in);
         if (distance < bestDistance) {
             bestDistance = distance;
             best = k;

@@ -46,8 +46,7 @@ public:
     void solve(cmmArrayDesc_t<const float> b, cmmArrayDesc_t<float> x);
 
 private:
-    double& _u(size_t row, size_t column) { return u_[row * columns_ + column]; }
-    double& _v(size_t row, size_t column) { return v_[row * columns_ + column]; }
+    cmmArrayDesc_t<double> _v() { return {columns_, columns_, v_.data()}; }
 
     double _bidiagonalize();
     void _accumulateRight();
