@@ -28,7 +28,7 @@ PartPtr xpsPartFactory::create(cmnStringView name, opcPartType_t type, opcPackag
             case Font:
             case ObfuscatedFont: return std::make_unique<xpsFont>(name, type, package);
             case IccProfile: return std::make_unique<xpsProfile>(name, package);
-            case PrintTicket: return std::make_unique<ptTicket>(name, package);
+            case PrintTicket: return std::make_unique<ptTicket>(name, package, &ticketContent_);
             case ResourceDictionary: return std::make_unique<xpsResourceDict>(name, package);
             case Jpeg:
             case Png:
@@ -56,7 +56,7 @@ PartPtr xpsPartFactory::create(cmnStringView name, cmnStreamRef stream, opcPartT
             case Font:
             case ObfuscatedFont: return std::make_unique<xpsFont>(name, std::move(stream), type, package);
             case IccProfile: return std::make_unique<xpsProfile>(name, std::move(stream), package);
-            case PrintTicket: return std::make_unique<ptTicket>(name, package, nullptr, std::move(stream));
+            case PrintTicket: return std::make_unique<ptTicket>(name, package, &ticketContent_, std::move(stream));
             default: return nullptr;
         }
     });

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "package/zip/opcArchiveZip.h"
+#include "pipeline/xpsPackage.h"
+#include "printticket/ptContent.h"
+
+class xamlVisualBrush;
+class xpsResourceDict;
+
+// The first page of another package, parsed once for all the pages that get it. The package stays open, since its
+// fonts and images are read when they are drawn; it has a part cache of its own, since its names are its own.
+class xpsOverlay final : public ptOverlayContent {
+public:
+    // Throws when the stream holds no package with a readable first page.
+    xpsOverlay(cmnStreamRef stream, const opcPackage& job);
+
+    bool apply(xpsPage& page, const ptTicket* ticket, bool underlay, bool byReference) const override;
+
+private:
+    bool load();
+
+    opcArchiveZip archive_;
+    opcPartCache parts_;
+    xpsPackage package_;
+    xpsResourceDict* dictionary_ = nullptr;  // in parts_; related to the page's resources
+    xamlVisualBrush* brush_ = nullptr;       // its one entry, which paints the page
+};

@@ -1,0 +1,214 @@
+#include "pipeline/layout/content/xpsWatermark.h"
+
+#include "common/stream/cmnStreamMem.h"
+#include "font/sfnt/cmnOtf.h"
+#include "font/xpsFont.h"
+#include "image/codec/xpsImage.h"
+#include "pipeline/layout/content/xpsLayer.h"
+#include "pipeline/xpsMessage.h"
+#include "pipeline/xpsPackage.h"
+#include "xaml/xamlFactory.h"
+
+namespace {
+
+constexpr float kUnitsPerPoint = 4.0f / 3;
+
+// The page as a watermark sees it, in its own orientation.
+struct Sheet {
+    cmnRectF_t whole;
+    cmnRectF_t imageable;  // within the margins, even of a borderless page
+
+    Sheet(const xpsPage& page, const ptTicket* ticket)
+        : imageable(
+              page.package().settings().paperMargins(page.pageSize(ticket), page.orientation(ticket), true, false)) {
+        const cmnPoint_t size = page.pageSize(ticket, true);
+        whole = {0, 0, size.x, size.y};
+    }
+
+    // Edges are those of the imageable area, but the middle is that of the paper.
+    cmnPoint_t corner(ptWatermarkPlacement placement, cmnPoint_t size) const {
+        using enum ptWatermarkPlacement;
+        const cmnPoint_t start{imageable.left, imageable.top};
+        const cmnPoint_t middle = (cmnPoint_t{whole.right, whole.bottom} - size) * 0.5f;
+        const cmnPoint_t end = cmnPoint_t{imageable.right, imageable.bottom} - size;
+        switch (placement) {
+            case Tiled: return {};
+            case TopLeft: return start;
+            case Top: return {middle.x, start.y};
+            case TopRight: return {end.x, start.y};
+            case Right: return {end.x, middle.y};
+            case BottomRight: return end;
+            case Bottom: return {middle.x, end.y};
+            case BottomLeft: return {start.x, end.y};
+            case Left: return {start.x, middle.y};
+            case Center:
+            case ScaleToPage: break;
+        }
+        return middle;
+    }
+
+    cmnRectF_t place(const ptPageWatermark& watermark, cmnPoint_t size) const {
+        const cmnPoint_t at = corner(watermark.placement(), size) + watermark.offset();
+        return {at.x, at.y, at.x + size.x, at.y + size.y};
+    }
+};
+
+// Content that is drawn from one part.
+class PartWatermark : public ptWatermarkContent {
+public:
+    explicit PartWatermark(opcPart& part) : part_(part) {}
+
+    bool apply(const ptPageWatermark& watermark, xpsPage& page, const ptTicket* ticket) const final {
+        return xpsGuarded("ptPageWatermark::apply", [&] {
+            if (xamlVisualPtr layer = layerMake(watermark, Sheet(page, ticket))) {
+                xpsLayerAdd(page, std::move(layer), watermark.isUnderlay());
+            }
+            return page.relatedAdd(part_);
+        });
+    }
+
+private:
+    // Null when there is nothing to draw.
+    virtual xamlVisualPtr layerMake(const ptPageWatermark& watermark, const Sheet& sheet) const = 0;
+
+    opcPart& part_;
+};
+
+class ImageWatermark final : public PartWatermark {
+public:
+    ImageWatermark(xpsImage& image, cmnPoint_t ownSize, cmnPoint_t scale)
+        : PartWatermark(image),
+          image_(image),
+          ownSize_(ownSize),
+          size_{std::abs(scale.x * ownSize.x), std::abs(scale.y * ownSize.y)} {}
+
+private:
+    xamlVisualPtr layerMake(const ptPageWatermark& watermark, const Sheet& sheet) const override {
+        if (!(size_.x > 0 && size_.y > 0)) {
+            return nullptr;
+        }
+        const bool tiled = watermark.placement() == ptWatermarkPlacement::Tiled;
+        const float fit = watermark.placement() == ptWatermarkPlacement::ScaleToPage
+                              ? std::min(sheet.whole.right / size_.x, sheet.whole.bottom / size_.y)
+                              : 1;
+        const cmnRectF_t viewport = sheet.place(watermark, size_ * fit);
+        auto brush = xamlFactory::newImageBrush({0, 0, ownSize_.x, ownSize_.y}, viewport, image_, nullptr,
+                                                tiled ? xamlTileMode::Tile : xamlTileMode::None);
+        return xamlFactory::newPathRect(tiled ? sheet.whole : viewport, std::move(brush), nullptr, 0,
+                                        watermark.opacity());
+    }
+
+    xpsImage& image_;
+    cmnPoint_t ownSize_, size_;
+};
+
+// Watermark fonts are in memory already: their bytes are shared, not read again for each ticket.
+std::shared_ptr<cmnStreamMem> bytesOf(xpsFont& font) {
+    const cmnStreamRef stream = font.getStream(kOpcRead);
+    if (!stream) {
+        throw cmnException("ptPageWatermarkText::measure", "Failed to open font; uri: %ls", font.name());
+    }
+    const auto inMemory = std::dynamic_pointer_cast<cmnStreamMem>(stream);
+    return inMemory ? inMemory : std::make_shared<cmnStreamMem>(*stream);
+}
+
+class TextWatermark final : public PartWatermark {
+public:
+    // The text is not empty.
+    TextWatermark(const ptPageWatermarkText& watermark, xpsFont& font)
+        : PartWatermark(font), font_(font), bytes_(bytesOf(font)), metrics_(font.name(), *bytes_) {
+        const cmnRectF_t ink = measure(watermark.text());
+        const float em = emSize(watermark);
+        baseline_ = std::max(-ink.top, 0.0f) * em;
+        box_ = rotation(watermark).transformRect({0, 0, ink.width() * em, ink.height() * em});
+    }
+
+private:
+    static float emSize(const ptPageWatermarkText& watermark) { return float(watermark.fontSize()) * kUnitsPerPoint; }
+
+    static cmnMatrix_t rotation(const ptPageWatermarkText& watermark) {
+        cmnMatrix_t matrix;
+        matrix.rotate(float((360 - int64_t(watermark.angle())) % 360));
+        return matrix;
+    }
+
+    // Asked for even of a face that has the style itself.
+    static gphFontStrikeStyle simulation(const ptPageWatermarkText& watermark) {
+        using enum gphFontStrikeStyle;
+        return watermark.isBold() ? (watermark.isItalic() ? BoldItalic : Bold) : (watermark.isItalic() ? Italic : None);
+    }
+
+    // In ems.
+    float advance(char16_t character) const {
+        return metrics_.getAdvance(metrics_.charToGlyph(character)) / metrics_.unitsPerEm();
+    }
+
+    // In ems, from the start of the baseline, y downwards.
+    cmnRectF_t measure(cmnStringView text) const {
+        cmnRectF_t ink = cmnRectF_t::empty();
+        float pen = 0;
+        for (const char16_t character : text) {
+            const cmnRectF_t glyph = metrics_.getGlyphBox(metrics_.charToGlyph(character));
+            ink = ink.united({pen + glyph.left, -glyph.top, pen + glyph.right, -glyph.bottom});
+            pen += advance(character);
+        }
+        return ink;
+    }
+
+    // Adds the turned text, with its box at the canvas's origin.
+    xamlVisualPtr withGlyphs(const ptPageWatermarkText& watermark, std::unique_ptr<xamlCanvas> canvas) const {
+        const auto& package = static_cast<const xpsPackage&>(font_.package());
+        const xamlColor_t color(&package.profile(xpsBuiltInProfile::SRgb), watermark.color());
+        cmnMatrix_t matrix = rotation(watermark);
+        matrix.translate(-box_.left, -box_.top);
+        const auto newRun = watermark.isOutline() ? xamlFactory::newGlyphsStroked : xamlFactory::newGlyphs;
+
+        const cmnStringView text = watermark.text();
+        const size_t runLength = package.settings().splitTextWatermarks() ? 1 : text.size();
+        cmnPoint_t origin{0, baseline_};
+        for (size_t first = 0; first < text.size(); first += runLength) {
+            const cmnString run = cmnString(text[first] == u'{' ? u"{}" : u"").append(text.substr(first, runLength));
+            canvas->append(newRun(run, font_, emSize(watermark), color, origin, watermark.opacity(),
+                                  simulation(watermark), &matrix));
+            origin.x += advance(text[first]) * emSize(watermark);
+        }
+        return canvas;
+    }
+
+    xamlVisualPtr layerMake(const ptPageWatermark& feature, const Sheet& sheet) const override {
+        const auto& watermark = static_cast<const ptPageWatermarkText&>(feature);
+        if (box_.isEmpty() || watermark.fontSize() < 0) {
+            return nullptr;
+        }
+        const cmnRectF_t place = sheet.place(watermark, {box_.width(), box_.height()});
+        if (watermark.placement() == ptWatermarkPlacement::Tiled) {
+            auto brush = xamlFactory::newVisualBrush({0, 0, box_.width(), box_.height()}, place, xamlTileMode::Tile);
+            brush->setVisual(withGlyphs(watermark, xamlFactory::newCanvas()));
+            return xamlFactory::newPathRect(sheet.whole, std::move(brush));
+        }
+        const cmnMatrix_t shift(1, 0, 0, 1, place.left, place.top);
+        const cmnRectF_t clip = shift.invert().transformRect(sheet.imageable);
+        return withGlyphs(watermark,
+                          xamlFactory::newCanvas(&shift, font_.package().settings().wmZoomClip() ? &clip : nullptr));
+    }
+
+    xpsFont& font_;
+    std::shared_ptr<cmnStreamMem> bytes_;
+    cmnOtf metrics_;
+    float baseline_;  // below the top of the text before it is turned
+    cmnRectF_t box_;  // around the turned text
+};
+
+}  // namespace
+
+std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkImage& watermark,
+                                                              opcPartManaged& image) {
+    auto& part = static_cast<xpsImage&>(image);
+    cmnPoint_t size;
+    return part.getSize96(size) ? std::make_shared<ImageWatermark>(part, size, watermark.scale()) : nullptr;
+}
+
+std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkText& watermark,
+                                                              opcPartManaged& font) {
+    return watermark.fontSize() > 0 ? std::make_shared<TextWatermark>(watermark, static_cast<xpsFont&>(font)) : nullptr;
+}
