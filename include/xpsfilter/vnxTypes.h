@@ -3,6 +3,7 @@
 #pragma once
 
 #include <xpsfilter/abi.h>
+#include <xpsfilter/resources.h>
 
 /* A file that cannot be mapped gives the system's own, positive, error number
  * instead. */
