@@ -9,9 +9,20 @@
 using cmmVector3_t = std::array<double, 3>;
 using cmmMatrix3_t = std::array<cmmVector3_t, 3>;
 
+constexpr double cmmDot(const cmmVector3_t& a, const cmmVector3_t& b) {
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+
+constexpr cmmVector3_t cmmCross(const cmmVector3_t& a, const cmmVector3_t& b) {
+    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+}
+
+constexpr cmmVector3_t cmmSubtract(const cmmVector3_t& a, const cmmVector3_t& b) {
+    return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
+}
+
 constexpr cmmVector3_t cmmMultiply(const cmmMatrix3_t& m, const cmmVector3_t& v) {
-    return {m[0][0] * v[0] + m[0][1] * v[1] + m[0][2] * v[2], m[1][0] * v[0] + m[1][1] * v[1] + m[1][2] * v[2],
-            m[2][0] * v[0] + m[2][1] * v[1] + m[2][2] * v[2]};
+    return {cmmDot(m[0], v), cmmDot(m[1], v), cmmDot(m[2], v)};
 }
 
 constexpr cmmMatrix3_t cmmTranspose(const cmmMatrix3_t& m) {

@@ -118,9 +118,9 @@ std::unordered_map<size_t, std::vector<size_t>> nearestSamples(const cmmPointMap
         }
     }
     std::unordered_map<size_t, std::vector<size_t>> nearest;
-    for (const auto& [node, near] : candidates) {
-        const float least = std::ranges::min(near).first;
-        for (const auto& [distance, sample] : near) {
+    for (const auto& [node, close] : candidates) {
+        const float least = std::ranges::min(close).first;
+        for (const auto& [distance, sample] : close) {
             if (least <= kReach && distance < least + slack) {
                 nearest[node].push_back(sample);
             }
@@ -148,8 +148,8 @@ cmmGrid refine(cmmGrid& coarse, const cmmPointMap& samples, unsigned finalSize) 
         for (const size_t offset : newNodes) {
             const size_t node = cell + offset;
             const size_t chosenBefore = chosen.size();
-            if (const auto near = nearest.find(node); near != nearest.end()) {
-                std::ranges::copy_if(near->second, std::back_inserter(chosen),
+            if (const auto close = nearest.find(node); close != nearest.end()) {
+                std::ranges::copy_if(close->second, std::back_inserter(chosen),
                                      [&](size_t sample) { return std::exchange(chosenFor[sample], cell) != cell; });
             }
             if (chosen.size() > chosenBefore) {
