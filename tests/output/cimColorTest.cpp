@@ -137,6 +137,25 @@ TEST(cimColor, ADeviceOfItsOwnPaintsWithItsTilesAndItsHalftonedImages) {
     EXPECT_EQ(print.sheetCalls(), "sheet side color solid image color solid /side /sheet");
 }
 
+TEST(cimColor, TheScreenRunsOnAcrossTheTilesOfABrush) {
+    const auto rowOf = [](const std::string& content) {
+        testPrint print;
+        print.module.options = VNO_OPTION_TAG2;
+        Inkjet::install(print.module);
+        EXPECT_TRUE(print.run(testPackage().page(testPortrait(content)))) << print.log;
+        return inkedColumns(print.module.sides.at(0), 44, 0);
+    };
+    const auto tiled = [](const char* viewport) {
+        return cmnFormat(R"(<Path Data="M4,40 H44 V48 H4 Z"><Path.Fill><VisualBrush Viewbox="0,0,9,9" Viewport="%s" )"
+                         R"(ViewboxUnits="Absolute" ViewportUnits="Absolute" TileMode="Tile"><VisualBrush.Visual>%s)"
+                         "</VisualBrush.Visual></VisualBrush></Path.Fill></Path>",
+                         viewport, testBox("#80FFFF", 0, 0, 9, 9));
+    };
+    // Small tiles are halftoned as one image, and large ones are drawn in the device's solid tiles.
+    EXPECT_EQ(rowOf(tiled("1,0,5,5")), "......#..#..#..#..#..#..#..#..#..#..#..#..#.....");
+    EXPECT_EQ(rowOf(tiled("1,0,23,23")), rowOf(testBox("#80FFFF", 4, 40, 44, 48)));
+}
+
 TEST(cimColor, AnErasurePlaneOfAnImageHasAValue) {
     testPrint print;
     Inkjet::install(print.module, [](VnoModuleTable& table) {

@@ -392,6 +392,24 @@ TEST(xamlVisualBrush, ASharedVisualKeepsItsOwnResources) {
     EXPECT_EQ(page.draw(written).count(kRed), 64u * 64);
 }
 
+TEST(xamlVisualBrush, GradientsFollowMirroredAndAveragedContent) {
+    testPage page;
+    const std::string ramp = filled(
+        R"(<LinearGradientBrush MappingMode="Absolute" StartPoint="0,0" EndPoint="32,0"><LinearGradientBrush.GradientStops>)"
+        R"(<GradientStop Offset="0" Color="#FF0000"/><GradientStop Offset="1" Color="#0000FF"/>)"
+        "</LinearGradientBrush.GradientStops></LinearGradientBrush>",
+        rectangle(0, 0, 32, 32));
+    const testPicture mirrored =
+        page.draw(filled(visualBrush(R"(Viewbox="0,0,32,32" Viewport="0,0,32,32" TileMode="FlipXY")", ramp)));
+    for (int x = 0; x < 64; ++x) {
+        const uint32_t expected = mixed(kRed, kBlue, (std::min(x, 63 - x) + 0.5) / 32);
+        EXPECT_LE(testColorDistance(mirrored.at(x, 50), expected), 20) << x;
+    }
+    const testPicture averaged =
+        page.draw(filled(visualBrush(R"(Viewbox="0,0,32,32" Viewport="9,9,1,1" TileMode="Tile")", ramp)));
+    EXPECT_LE(testColorDistance(averaged.at(30, 30), mixed(kRed, kBlue, 0.5)), 4);
+}
+
 TEST(xamlVisualBrush, WithNothingToShowPaintsNothingAndMasksEverything) {
     testPage page;
     const std::string view = R"(Viewbox="0,0,8,8" Viewport="0,0,8,8" TileMode="Tile")";
