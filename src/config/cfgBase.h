@@ -84,7 +84,7 @@ public:
     uint32_t deviceFontDescCount() const { return uint32_t(deviceFonts_.size()); }
     const cmnString& fontMetricsFile() const { return settings_.fontMetricsFile; }
 
-    // Empty when the built-in resources are used.
+    // Empty when the file names none.
     const cmnString& resourceDir() const { return settings_.resourceDir; }
 
     // These three are never too small to work with: 0 stands for the default.

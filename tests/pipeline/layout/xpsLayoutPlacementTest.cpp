@@ -101,6 +101,7 @@ TEST_F(xpsLayoutPrinter, ScalingFitsAndAligns) {
          {110, 87, 177, 153}},
         {scaling("psk:Custom", "psk:TopLeft", custom), "0,0,100,100", {37, 60, 47, 100}},
         {scaling(media, "psk:TopLeft") + testResolution(96), "0,0,100,100", {90, 100, 130, 140}},
+        {scaling(media, "psk:TopLeft") + testResolution(0), "0,0,100,100", {90, 100, 130, 140}},
         {scaling(media, "psk:TopLeft") + testFeature("psk:PageBorderless", "psk:Borderless"),
          "0,0,100,100",
          {96, 96, 144, 144}},
