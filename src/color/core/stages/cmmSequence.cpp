@@ -1,25 +1,5 @@
 #include "color/core/stages/cmmSequence.h"
 
-#include <cstring>
-
-size_t cmmChainStep(cmmFunctor& stage, float* values, size_t width) {
-    const size_t inputs = stage.inputs();
-    const size_t outputs = stage.outputs();
-    if (width <= inputs) {
-        stage.evaluate({values, width}, {values, outputs});
-        return outputs;
-    }
-    const auto moveCarried = [&] { std::memmove(values + outputs, values + inputs, (width - inputs) * sizeof(float)); };
-    if (inputs < outputs) {
-        moveCarried();
-    }
-    stage.evaluate({values, inputs}, {values, outputs});
-    if (inputs > outputs) {
-        moveCarried();
-    }
-    return width - inputs + outputs;
-}
-
 void cmmSequence::insert(size_t index, cmmFunctorPtr stage) {
     stages_.insert(stages_.begin() + static_cast<ptrdiff_t>(index), std::move(stage));
 
@@ -64,7 +44,8 @@ void cmmSequence::_evaluateChained(cmmInput_t in, cmmOutput_t out) {
         scratch_[i] = in[i];
     }
     for (const cmmFunctorPtr& stage : stages_) {
-        width = cmmChainStep(*stage, scratch_.data(), width);
+        width = cmmChainStep(scratch_.data(), width, stage->inputs(), stage->outputs(),
+                             [&stage](cmmInput_t from, cmmOutput_t to) { stage->evaluate(from, to); });
     }
     for (size_t i = 0; i < out.size(); ++i) {
         out[i] = i < width ? scratch_[i] : 0.0f;

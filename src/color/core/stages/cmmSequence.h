@@ -38,11 +38,21 @@ private:
     std::vector<float> scratch_;
 };
 
-// One step of a chain, in place: `stage` takes the first of the `width` values and those it does not read move
-// behind its outputs. Returns the new width. `values` must have room for the stage's inputs and for the result.
-size_t cmmChainStep(cmmFunctor& stage, float* values, size_t width);
-
-// The width that cmmChainStep returns.
+// How many values there are after a stage of these counts has run on `width` values.
 constexpr size_t cmmChainWidth(size_t width, size_t inputs, size_t outputs) {
     return width > inputs ? width - inputs + outputs : outputs;
+}
+
+// One step of a chain, in place: `evaluate(in, out)` takes the first of the `width` values, and those it does not
+// read move behind its outputs. Returns the new width. `values` must have room for the inputs and for the result.
+template <class Evaluate>
+size_t cmmChainStep(float* values, size_t width, size_t inputs, size_t outputs, Evaluate&& evaluate) {
+    if (width > inputs && inputs < outputs) {
+        std::copy_backward(values + inputs, values + width, values + width - inputs + outputs);
+    }
+    evaluate(cmmInput_t(values, std::min(width, inputs)), cmmOutput_t(values, outputs));
+    if (width > inputs && inputs > outputs) {
+        std::copy(values + inputs, values + width, values + outputs);
+    }
+    return cmmChainWidth(width, inputs, outputs);
 }
