@@ -67,8 +67,6 @@ cmmTag_t inverseTable(pressModel& press, const cmmXyz_t& black) {
     return stream.take();
 }
 
-cmmTag_t xyzTag(const cmmXyz_t& xyz) { return cmmTagXyz({xyz[0] / 127.5, xyz[1] / 127.5, xyz[2] / 127.5}); }
-
 void shareTag(cmmProfile& profile, cmmSignature_t signature, cmmSignature_t original) {
     cmmTagEntry_t entry = *profile.findTag(original);
     entry.signature = signature;
@@ -84,8 +82,8 @@ cmmProfile pressProfile(pressModel press) {
     cmmProfile profile = describedProfile(kCmmOutputClass, kCmmCmyk, kCmmLab, "CMYK for SWOP grade 3 coated paper");
     profile.putTag(cmnTag("cprt"),
                    cmmTagText("Source of the characterization data: ANSI CGATS/SWOP TR 003-2007, copyright NPES"));
-    profile.putTag(cmnTag("wtpt"), xyzTag(press.paper()));
-    profile.putTag(cmnTag("bkpt"), xyzTag(black));
+    profile.putTag(cmnTag("wtpt"), cmmTagEncodedXyz(press.paper().data()));
+    profile.putTag(cmnTag("bkpt"), cmmTagEncodedXyz(black.data()));
     profile.putTag(cmnTag("A2B0"), forwardTable(press, black));
     profile.putTag(cmnTag("A2B1"), forwardTable(press, {}));
     profile.putTag(cmnTag("B2A0"), inverseTable(press, black));

@@ -1,5 +1,7 @@
 #include "color/api/cmmApi.h"
 
+#include "color/wcs/profile/cmmWcsTag.h"
+
 namespace {
 
 template <class Operation>
@@ -33,9 +35,20 @@ void saveFile(const cmmPath_t& path, const Object& object) {
     object.write(stream);
 }
 
-cmmProfile cmmIccRead(cmmStream& stream) { return cmmProfile::read(stream); }
-
-cmmProfile cmmIccReadInfo(cmmStream& stream) { return cmmProfile::readInfo(stream); }
+// Data that is not ICC may still be a WCS document.
+template <class ReadIcc, class ReadWcs>
+cmmProfileHandle_t cmmIccRead(const cmmSource_t& source, ReadIcc readIcc, ReadWcs readWcs) {
+    const std::unique_ptr<cmmStream> stream = cmmSourceOpen(source);
+    try {
+        return std::make_shared<cmmProfile>(readIcc(*stream));
+    } catch (const cmmError& error) {
+        if (error.status() != cmmStatus_t::NotAProfile) {
+            throw;
+        }
+    }
+    stream->seek(0);
+    return std::make_shared<cmmProfile>(readWcs(*stream));
+}
 
 }  // namespace
 
@@ -67,11 +80,12 @@ cmmResult_t cmmApiImageSaveFile(const cmmPath_t& path, const cmmImageHandle_t& i
 }
 
 cmmResult_t cmmApiProfileLoad(const cmmSource_t& source, cmmProfileHandle_t& profile) {
-    return created(profile, [&] { return std::make_shared<cmmProfile>(cmmIccRead(*cmmSourceOpen(source))); });
+    const auto readWcs = [](cmmStream& stream) { return cmmWcsProfileLoad(stream); };
+    return created(profile, [&] { return cmmIccRead(source, cmmProfile::read, readWcs); });
 }
 
 cmmResult_t cmmApiProfileLoadInfo(const cmmSource_t& source, cmmProfileHandle_t& profile) {
-    return created(profile, [&] { return std::make_shared<cmmProfile>(cmmIccReadInfo(*cmmSourceOpen(source))); });
+    return created(profile, [&] { return cmmIccRead(source, cmmProfile::readInfo, cmmWcsInIccLoad); });
 }
 
 cmmResult_t cmmApiSpaceProfileCreate(cmmProfileHandle_t& profile, cmmSignature_t space) {

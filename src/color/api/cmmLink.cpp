@@ -3,6 +3,8 @@
 #include "color/api/cmmLinkStages.h"
 #include "color/core/icc/cmmTagStages.h"
 #include "color/core/spaces/cmmSpace.h"
+#include "color/wcs/profile/cmmWcsLink.h"
+#include "color/wcs/profile/cmmWcsTag.h"
 
 namespace {
 
@@ -118,6 +120,10 @@ private:
         return profile.header().profileClass == kCmmLinkClass || profile.header().profileClass == kCmmSpaceClass;
     }
 
+    bool usesWcs(const cmmProfile& profile) const {
+        return flags_.has(cmmWorldFlag::UseWcs) && !hasSingleTable(profile) && profile.findTag(kCmmWcsTag);
+    }
+
     struct DeviceStages {
         cmmSequence stages;
         cmmSignature_t pcs;
@@ -137,6 +143,21 @@ private:
         stages.insert(direction == Forward ? 1 : 0,
                       isRgb ? cmmColorantMatrixRead(profile, direction) : cmmGrayStage(header.pcs, direction));
         return {std::move(stages), isRgb ? kCmmXyz : header.pcs};
+    }
+
+    DeviceStages wcsSourceStages(const cmmProfile& profile) const {
+        DeviceStages source{cmmSequence(), profile.header().pcs};
+        cmmWcsLinkBuild(source.stages, source.pcs, profile, Forward, state_.intent);
+        cmmRequire(source.stages.inputs() == cmmSpaceChannels(profile.header().colorSpace), cmmStatus_t::SpaceMismatch);
+        return source;
+    }
+
+    // The gamut mapping measures the source on the chain, so these stages go straight into it.
+    void addWcsDestination(const cmmProfile& profile) {
+        cmmWcsLinkBuild(state_.chain, state_.space, profile, Inverse, state_.intent);
+        state_.space = profile.header().colorSpace;
+        channels_ = state_.chain.outputs();
+        cmmRequire(channels_ == cmmSpaceChannels(state_.space), cmmStatus_t::SpaceMismatch);
     }
 
     void addMediaStages(const cmmProfile& profile, cmmDirection_t direction) {
@@ -160,12 +181,12 @@ private:
             return channels_;
         }
         cmmRequire(state_.space == header.colorSpace, cmmStatus_t::SpaceMismatch);
-        auto [stages, pcs] = deviceStages(source, Forward);
+        auto [stages, pcs] = usesWcs(source) ? wcsSourceStages(source) : deviceStages(source, Forward);
         const unsigned channels = stages.inputs();
         start(channels);
         carry(copies);
         append(std::move(stages), pcs);
-        if (!hasSingleTable(source)) {
+        if (!hasSingleTable(source) && !usesWcs(source)) {
             addMediaStages(source, Forward);
         }
         return channels;
@@ -202,11 +223,17 @@ private:
             convertTo(to.colorSpace);
             return;
         }
-        addVersionAdapter(from.version, to.version);
-        addMediaStages(destination, Inverse);
+        if (!usesWcs(destination)) {
+            addVersionAdapter(from.version, to.version);
+            addMediaStages(destination, Inverse);
+        }
         if (carriesLab) {
             convertTo(kCmmLab);
             carry(1);
+        }
+        if (usesWcs(destination)) {
+            addWcsDestination(destination);
+            return;
         }
         auto [stages, pcs] = deviceStages(destination, Inverse);
         convertTo(pcs);

@@ -45,6 +45,8 @@ cmmTag_t cmmTagXyz(const cmmVector3_t& xyz) {
     return tagOf(kCmmXyz, [&](cmmStream& stream) { writeFixed(stream, xyz); });
 }
 
+cmmTag_t cmmTagEncodedXyz(const float* xyz) { return cmmTagXyz({xyz[0] / 127.5, xyz[1] / 127.5, xyz[2] / 127.5}); }
+
 cmmTag_t cmmTagDescription(std::string_view text) {
     constexpr size_t kUnicodeAndScriptCodeSize = 78;
     return tagOf(cmnTag("desc"), [&](cmmStream& stream) {

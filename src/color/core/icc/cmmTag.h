@@ -24,6 +24,8 @@ cmmTag_t cmmTagCurve(std::span<const uint16_t> entries);
 cmmTag_t cmmTagParametric(unsigned functionType, std::span<const double> parameters);
 // In CIE units: the white's Y is 1.
 cmmTag_t cmmTagXyz(const cmmVector3_t& xyz);
+// From three floats in the module's XYZ encoding.
+cmmTag_t cmmTagEncodedXyz(const float* xyz);
 // With empty Unicode and ScriptCode parts.
 cmmTag_t cmmTagDescription(std::string_view text);
 cmmTag_t cmmTagText(std::string_view text);

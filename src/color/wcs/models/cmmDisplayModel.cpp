@@ -1,0 +1,176 @@
+#include "color/wcs/models/cmmDisplayModel.h"
+
+#include "color/core/spaces/cmmAdaptation.h"
+#include "color/wcs/numerics/cmmBoundedInverse.h"
+
+namespace {
+
+using Triple = std::array<float, 3>;
+
+struct Grey {
+    float level;
+    cmmVector3_t xyz;
+};
+
+struct Measurements {
+    std::array<std::vector<cmmVector3_t>, 3> ramps;
+    std::vector<Grey> greys;
+    cmmVector3_t white = cmmVector3(kCmmD50.data());
+    Triple black{};
+};
+
+Measurements classify(const cmmPointMap& samples) {
+    Measurements measured;
+    for (size_t i = 0; i < samples.count(); ++i) {
+        const cmmInput_t rgb = samples.inputArray()[i];
+        const cmmVector3_t xyz = cmmVector3(samples.outputArray()[i].data());
+        if (cmmIsToneEntry(rgb)) {
+            continue;
+        }
+        const auto lit = std::ranges::count_if(rgb, [](float level) { return level > 0; });
+        if (lit == 0) {
+            cmmStore(xyz, measured.black.data());
+        } else if (lit == 1) {
+            measured.ramps[static_cast<size_t>(std::ranges::max_element(rgb) - rgb.begin())].push_back(xyz);
+        } else if (std::ranges::min(rgb) >= 255) {
+            measured.white = xyz;
+        }
+        if (rgb[0] == rgb[1] && rgb[1] == rgb[2]) {
+            measured.greys.push_back({rgb[0], xyz});
+        }
+    }
+    return measured;
+}
+
+struct Chromaticity {
+    double x = 0;
+    double y = 0;
+    double scatter = 0;  // the sum of the samples' squared distances from the mean
+    size_t count = 0;
+};
+
+// The mean chromaticity of a ramp once the flare is taken away. Samples that are no brighter than it do not count.
+Chromaticity chromaticityOf(const std::vector<cmmVector3_t>& ramp, const float* flare) {
+    Chromaticity mean;
+    for (const cmmVector3_t& xyz : ramp) {
+        const double sum = xyz[0] - flare[0] + xyz[1] - flare[1] + xyz[2] - flare[2];
+        if (sum > std::numeric_limits<float>::epsilon()) {
+            const double dx = (xyz[0] - flare[0]) / sum - mean.x;
+            const double dy = (xyz[1] - flare[1]) / sum - mean.y;
+            const auto count = static_cast<double>(++mean.count);
+            mean.x += dx / count;
+            mean.y += dy / count;
+            mean.scatter += (dx * dx + dy * dy) * (count - 1) / count;
+        }
+    }
+    return mean;
+}
+
+// The three parameters within the bounds at which `cost` is nearest to 0.
+template <class Cost>
+Triple minimise(Cost cost, Triple start, const Triple& lower, const Triple& upper) {
+    cmmBoundedInverse minimiser(
+        cmmCallbackFunctorCreate(3, 1, [&cost](const float* in, float* out) { *out = static_cast<float>(cost(in)); }),
+        lower, upper);
+    minimiser.evaluate(std::array{0.0f}, start);
+    return start;
+}
+
+// The flare is the black under which each ramp keeps one chromaticity. Returns the primaries as columns.
+cmmMatrix3_t fitPrimaries(const Measurements& measured) {
+    const auto cmmDisplayChromaCost = [&](const float* flare) {
+        double cost = 0;
+        for (const auto& ramp : measured.ramps) {
+            cost += chromaticityOf(ramp, flare).scatter;
+        }
+        return cost;
+    };
+    const Triple flare = minimise(cmmDisplayChromaCost, measured.black, {0, 0, 0}, {255, 255, 255});
+    cmmMatrix3_t primaries;
+    for (unsigned c = 0; c < 3; ++c) {
+        const Chromaticity mean = chromaticityOf(measured.ramps[c], flare.data());
+        cmmRequire(mean.count > 0, cmmStatus_t::UnusableData);
+        primaries[c] = {mean.x, mean.y, 1 - mean.x - mean.y};
+    }
+    return cmmTranspose(primaries);
+}
+
+// `toLinear` is the channel's row of the inverse matrix.
+cmmToneParams_t fitTone(const std::vector<Grey>& greys, const cmmVector3_t& toLinear) {
+    const auto cmmDisplayToneCost = [&](const float* parameters) {
+        const cmmToneParams_t tone{parameters[0], parameters[1], parameters[2]};
+        double sum = 0;
+        for (const auto& [level, xyz] : greys) {
+            const double error = 255 * tone(level / 255.0) - cmmMultiply({toLinear}, xyz)[0];
+            sum += error * error;
+        }
+        return sum <= 1e12 ? std::sqrt(sum) : 1e6;
+    };
+    const auto [gamma, offset, gain] = minimise(cmmDisplayToneCost, {1, 0, 1}, {0.25f, 0, 0}, {4, 255, 255});
+    return {gamma, offset, gain};
+}
+
+// The same curve multiplied so that it ends at 1.
+cmmToneParams_t normalised(cmmToneParams_t tone) {
+    const double end = tone(1);
+    cmmRequire(std::isnormal(end) && end > 0 && tone.gamma > 0, cmmStatus_t::UnusableData);
+    const double root = std::pow(end, 1.0 / tone.gamma);
+    tone.gain = static_cast<float>(tone.gain / root);
+    tone.offset = static_cast<float>(tone.offset / root);
+    tone.linearGain = static_cast<float>(tone.linearGain / end);
+    return tone;
+}
+
+cmmTag_t curveTag(const cmmToneParams_t& tone, uint32_t version) {
+    constexpr unsigned kIntervals = 1024;
+    if (version >= kCmmVersion4) {
+        return cmmTagParametric(3, std::array<double, 5>{tone.gamma, tone.gain, tone.offset, tone.linearGain, tone.transition});
+    }
+    std::vector<uint16_t> entries;
+    for (unsigned i = 0; i < kIntervals; ++i) {
+        entries.push_back(cmnSaturate<uint16_t>(65535 * tone(double(i) / kIntervals)));
+    }
+    entries.push_back(65535);
+    return cmmTagCurve(entries);
+}
+
+}  // namespace
+
+cmmDisplayFit_t cmmDisplayModelFit(const cmmDeviceModel_t& device) {
+    const Measurements measured = classify(device.samples);
+    const cmmVector3_t& white = measured.white;
+    cmmDisplayFit_t fit{cmmPrimariesMatrix(fitPrimaries(measured), {white[0] / 255, white[1] / 255, white[2] / 255})};
+
+    const bool hasMidGrey = std::ranges::any_of(measured.greys, [](const Grey& g) { return g.level > 0 && g.level < 255; });
+    if (std::optional<cmmToneParams_t> tone = cmmToneEntryFind(device.samples); tone && !hasMidGrey) {
+        // A transition point where the power branch starts from nothing marks a flat toe, not a linear one.
+        if (tone->transition * tone->gain + tone->offset < 1e-6f) {
+            tone->transition = 0;
+        }
+        fit.tones.fill(normalised(*tone));
+        return fit;
+    }
+    const cmmMatrix3_t inverse = cmmInvert(fit.matrix);
+    for (unsigned c = 0; c < 3; ++c) {
+        fit.tones[c] = fitTone(measured.greys, inverse[c]);
+    }
+    return fit;
+}
+
+void cmmDisplayModelBuild(cmmSequence& chain, const cmmDeviceModel_t& device, cmmDirection_t direction) {
+    const cmmDisplayFit_t fit = cmmDisplayModelFit(device);
+    cmmAdditiveStagesAdd(chain, fit.tones, fit.matrix, direction);
+}
+
+void cmmDisplayIccTagsWrite(const cmmDeviceModel_t& device, cmmProfile& profile) {
+    const auto [matrix, tones] = cmmDisplayModelFit(device);
+    const cmmVector3_t ends = {tones[0](1), tones[1](1), tones[2](1)};
+    const double whiteY = cmmMultiply(matrix, ends)[1];
+    cmmRequire(whiteY > 0, cmmStatus_t::UnusableData);
+    const cmmMatrix3_t colorants =
+        cmmTranspose(cmmScaleColumns(matrix, {ends[0] / whiteY, ends[1] / whiteY, ends[2] / whiteY}));
+    for (unsigned c = 0; c < 3; ++c) {
+        profile.putTag(kCmmColorantTags[c], cmmTagXyz(colorants[c]));
+        profile.putTag(kCmmRgbCurveTags[c], curveTag(normalised(tones[c]), profile.header().version));
+    }
+}
