@@ -1,5 +1,5 @@
 #include "support/basic/testFolders.h"
-#include "testWorld.h"
+#include "support/world/testWorld.h"
 
 namespace {
 

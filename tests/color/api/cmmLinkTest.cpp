@@ -4,7 +4,7 @@
 #include "color/core/spaces/cmmKernels.h"
 #include "color/core/stages/cmmClut.h"
 #include "support/basic/testFolders.h"
-#include "testWorld.h"
+#include "support/world/testWorld.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include "color/wcs/models/cmmCameraModel.h"
 
 #include "color/wcs/numerics/cmmGrid.h"
-#include "color/wcs/numerics/cmmTableFit.h"
 
 namespace {
 
@@ -136,7 +135,7 @@ private:
     }
 
     static cmmFunctorPtr _fit(const cmmPointMap& samples) {
-        cmmGrid polynomial(std::array{4u, 4u, 4u}, 3, cmmGridMode_t::Polynomial);
+        cmmGrid polynomial = cmmGridCreate(3, 3, 4, CMM_GRID_POLYNOMIAL);
         cmmTableFit(polynomial, samples.inputArray(), samples.outputArray());
         return polynomial;
     }

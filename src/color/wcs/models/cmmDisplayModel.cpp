@@ -69,7 +69,7 @@ Chromaticity chromaticityOf(const std::vector<cmmVector3_t>& ramp, const float* 
 // The three parameters within the bounds at which `cost` is nearest to 0.
 template <class Cost>
 Triple minimise(Cost cost, Triple start, const Triple& lower, const Triple& upper) {
-    cmmBoundedInverse minimiser(
+    cmmBoundedInverse_t minimiser(
         cmmCallbackFunctorCreate(3, 1, [&cost](const float* in, float* out) { *out = static_cast<float>(cost(in)); }),
         lower, upper);
     minimiser.evaluate(std::array{0.0f}, start);

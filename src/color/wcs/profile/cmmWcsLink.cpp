@@ -3,8 +3,8 @@
 #include "color/core/spaces/cmmSpace.h"
 #include "color/wcs/models/cmmCameraModel.h"
 #include "color/wcs/models/cmmDisplayModel.h"
-#include "color/wcs/models/cmmPrinterModel.h"
 #include "color/wcs/models/cmmVirtualModel.h"
+#include "color/wcs/printer/cmmPrinterModel.h"
 #include "color/wcs/profile/cmmWcsProfile.h"
 #include "color/wcs/profile/cmmWcsTag.h"
 
