@@ -168,11 +168,26 @@ void cmmCurve::_prepareSpline(unsigned channel) {
     }
 }
 
+void cmmCurve::_indexIntervals(unsigned channel, Digest& digest) const {
+    for (size_t row = 1; row < rows_; ++row) {
+        if (!(at(row, 0, channel) >= at(row - 1, 0, channel))) {
+            return;
+        }
+    }
+    size_t row = digest.firstMoving;
+    for (unsigned level = 0; level <= 255; ++level) {
+        while (row + 1 < digest.lastMoving && at(row + 1, 0, channel) <= static_cast<float>(level)) {
+            ++row;
+        }
+        digest.intervals.push_back(static_cast<uint32_t>(row));
+    }
+}
+
 void cmmCurve::_digest() {
     for (unsigned channel = 0; channel < inputs(); ++channel) {
         Digest digest;
         const auto row = [&](size_t index) { return _read(index, 0, channel); };
-        if (kind_ <= Kind::InversLinear) {
+        if (kind_ == Kind::InversLinear) {
             digest.lastMoving = rows_ - 1;
             while (digest.firstMoving + 1 < rows_ && row(digest.firstMoving + 1) == row(0)) {
                 ++digest.firstMoving;
@@ -180,7 +195,8 @@ void cmmCurve::_digest() {
             while (digest.lastMoving > 0 && row(digest.lastMoving - 1) == row(rows_ - 1)) {
                 --digest.lastMoving;
             }
-        } else if (kind_ <= Kind::InversGamma) {
+            _indexIntervals(channel, digest);
+        } else if (kind_ == Kind::Gamma || kind_ == Kind::InversGamma) {
             double* const parameters[] = {&digest.g, &digest.a, &digest.b, &digest.c, &digest.d, &digest.e, &digest.f};
             for (size_t i = 0; i < std::min(rows_, std::size(parameters)); ++i) {
                 *parameters[i] = row(i) / 255.0;
@@ -189,7 +205,7 @@ void cmmCurve::_digest() {
                 digest.d = quotientOr(-digest.b, digest.a, 0);
             }
         }
-        digests_[channel] = digest;
+        digests_[channel] = std::move(digest);
     }
     digested_ = true;
 }
@@ -238,6 +254,11 @@ float cmmCurve::_inverseLinear(unsigned channel, float input) const {
     const float* samples = &table_[channel];
     const float sign = samples[high * stride] > samples[low * stride] ? 1.0f : -1.0f;
     const float target = sign * input;
+    if (const std::vector<uint32_t>& intervals = digests_[channel].intervals; !intervals.empty()) {
+        const auto level = static_cast<unsigned>(cmmClampLevel(input));
+        low = input >= 0 ? intervals[level] : low;
+        high = level < 255 ? intervals[level + 1] + 1 : high;
+    }
     while (high - low > 1) {
         const size_t middle = (low + high) / 2;
         const bool beyond = sign * samples[middle * stride] > target;

@@ -54,14 +54,17 @@ public:
 private:
     // What evaluation would otherwise work out from one channel's rows at every call.
     struct Digest {
-        size_t firstMoving = 0;  // Linear: the end of the run of equal samples at the start,
+        size_t firstMoving = 0;  // InversLinear: the end of the run of equal samples at the start,
         size_t lastMoving = 0;   // and the start of the one at the end
+        // InversLinear, when the samples never fall: the interval that each whole level 0..255 lies in.
+        std::vector<uint32_t> intervals;
         double g = 1, a = 1, b = 0, c = 1, d = 0, e = 0, f = 0;
     };
 
     bool _isInverse() const { return static_cast<unsigned>(kind_) & 1; }
     float _read(size_t row, unsigned group, unsigned channel) const { return at(row, group, channel); }
     void _digest();
+    void _indexIntervals(unsigned channel, Digest& digest) const;
     void _prepareBezier(unsigned channel);
     void _prepareSpline(unsigned channel);
     float _linear(unsigned channel, float input) const;
