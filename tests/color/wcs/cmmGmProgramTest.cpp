@@ -26,7 +26,7 @@ std::string call(const std::string& name, const std::string& operands = "") {
     return testFunctor("Call", "InfoText='" + name + "'", operands);
 }
 
-testLevels apply(std::string_view id, const testLevels& operands) {
+testLevels operate(std::string_view id, const testLevels& operands) {
     const cmmGmFunctorDef_t* definition = cmmGmFunctorFind(id);
     testLevels result(definition->outputs == kCmmGmXDim ? operands.size() : definition->outputs);
     definition->evaluate(operands, result);
@@ -61,21 +61,23 @@ TEST(cmmGmOperations, GiveTheirFormulas) {
         {"XYZ2Lab", {0.9642f / 8, 0.125f, 0.8249f / 8}, {42, 0, 0}},
         {"XYZ2Luv", {0.9642f, 1, 0.8249f}, {100, -0.5f, -0.5f}},
         // The reference is one unit of lightness from the centre, so the weight is 1/2.
-        {"ColorShift", {40, 10, 0, 51, 30, 90, 50, 30, 450, 60, 10, -90, 0.693147f, 0, 0, 0, 0, 0}, {50, 7.0711f, 315, 51, 30, 90}},
+        {"ColorShift",
+         {40, 10, 0, 51, 30, 90, 50, 30, 450, 60, 10, -90, 0.693147f, 0, 0, 0, 0, 0},
+         {50, 7.0711f, 315, 51, 30, 90}},
         // Half the centre's chroma moves the target half way to white.
         {"ColorShift", {40, 10, 0, 0, 15, 0, 50, 30, 90, 60, 10, 180, 0, 0, 0, 0, 0, 0}, {80, 5, 180, 0, 15, 0}},
     };
     for (const auto& c : kCases) {
-        EXPECT_THAT(apply(c.id, c.operands), testNear(c.result, 1e-3f)) << c.id << ", case " << &c - kCases;
+        EXPECT_THAT(operate(c.id, c.operands), testNear(c.result, 1e-3f)) << c.id << ", case " << &c - kCases;
     }
 }
 
 TEST(cmmGmOperations, PureColorTakesTheTargetOfTheDominantPrimary) {
-    testLevels operands = {60, 5,  5,  70, -50, 40, 45, 70, 40, 70, -50, 40, 25, -10, -60, 1, 0,
-                           0,  66, -30, 20, 3,  0,   0,  0,  0,  0,  1,  1,   1,  0.5f};
-    EXPECT_THAT(apply("PureColor", operands), testNear({66, -30, 20, 70, -50, 40}, 0.02f));
+    testLevels operands = {60, 5, 5,  70,  -50, 40, 45, 70, 40, 70, -50, 40, 25, -10, -60, 1,
+                           0,  0, 66, -30, 20,  3,  0,  0,  0,  0,  0,   1,  1,  1,   0.5f};
+    EXPECT_THAT(operate("PureColor", operands), testNear({66, -30, 20, 70, -50, 40}, 0.02f));
     std::copy_n(&operands[6], 3, &operands[9]);
-    EXPECT_THAT(apply("PureColor", operands), ElementsAre(60, 5, 5, 70, -50, 40));
+    EXPECT_THAT(operate("PureColor", operands), ElementsAre(60, 5, 5, 70, -50, 40));
 }
 
 // (L, a, b) to (a + b, L, (L - k) / 2): the lists widen in place, and the calls come before their targets.
@@ -120,7 +122,8 @@ TEST(cmmGmProgram, MalformedProgramsAreRefused) {
         {testElement("Procedure", testElement("ObjectList", "", "Type='4'")), UnresolvedReference},
         {testProcedure(testFunctor("Unknown")), UnresolvedReference},
         {testProcedure(call("deep") + testElement("Serial", testValue({1}, "deep"))), UnresolvedReference},
-        {testProcedure(testFunctor("Add", "InfoText='a'", call("b")) + testFunctor("Add", "InfoText='b'", call("a"))), UnresolvedReference},
+        {testProcedure(testFunctor("Add", "InfoText='a'", call("b")) + testFunctor("Add", "InfoText='b'", call("a"))),
+         UnresolvedReference},
         {testProcedure(testFunctor("ColorShift")), BadArgument},
         {testProcedure(testFunctor("PureColor", "", testValue(testLevels(30)))), BadArgument},
         {testProcedure(testFunctor("Max")), BadArgument},

@@ -17,8 +17,8 @@ std::string xyzAttributes(const cmmVector3_t& xyz) { return cmnFormat("X='%f' Y=
 
 template <class Device>
 std::string sampleOf(cmmInput_t rgb, Device device) {
-    return testElement("cdm:Sample", cmnFormat("<cdm:RGB R='%f' G='%f' B='%f'/><cdm:CIEXYZ %s/>", rgb[0], rgb[1], rgb[2],
-                                               xyzAttributes(device(rgb))));
+    return testElement("cdm:Sample", cmnFormat("<cdm:RGB R='%f' G='%f' B='%f'/><cdm:CIEXYZ %s/>", rgb[0], rgb[1],
+                                               rgb[2], xyzAttributes(device(rgb))));
 }
 
 std::string virtualDevice(const std::string& tone) {
@@ -61,7 +61,8 @@ struct Display {
 template <class Curve>
 std::vector<uint8_t> iccDisplay(Curve curveOf) {
     cmmProfile profile;
-    profile.setHeader({.version = kCmmVersion2, .profileClass = kCmmDisplayClass, .colorSpace = kCmmRgb, .pcs = kCmmXyz});
+    profile.setHeader(
+        {.version = kCmmVersion2, .profileClass = kCmmDisplayClass, .colorSpace = kCmmRgb, .pcs = kCmmXyz});
     for (unsigned c = 0; c < 3; ++c) {
         profile.putTag(kCmmColorantTags[c], cmmTagXyz(cmmTranspose(kRgbToXyz)[c]));
         profile.putTag(kCmmRgbCurveTags[c], curveOf(c));
@@ -75,7 +76,8 @@ void expectSameThroughExports(const std::string& document, const std::vector<uin
     const testWorld fromWcs(testMemory(wcs), testMemory(lab));
     const testWorld fromIcc(testMemory(icc), testMemory(lab));
     for (const testLevels& rgb : kColors) {
-        EXPECT_THAT(fromWcs.convert(rgb, 0, VNO_COLOR_16BIT), testNear(fromIcc.convert(rgb, 0, VNO_COLOR_16BIT), 257 * tolerance));
+        EXPECT_THAT(fromWcs.convert(rgb, 0, VNO_COLOR_16BIT),
+                    testNear(fromIcc.convert(rgb, 0, VNO_COLOR_16BIT), 257 * tolerance));
     }
 }
 
@@ -84,13 +86,17 @@ cmmSequence wcsChain(const std::vector<cmmProfile>& profiles, cmmIntent_t intent
 }
 
 TEST(cmmWcsLink, ADisplayAgreesWithTheSameDisplayAsAnIccProfile) {
-    const Display display{{2.2, 1.8, 2.6}, 0};
-    expectSameThroughExports(display.document(), iccDisplay([&](unsigned c) { return cmmTagParametric(0, std::array{display.gammas[c]}); }), 0.1f);
+    for (const Display& display : {Display{{2.2, 1.8, 2.6}, 0}, Display{{0.6, 1, 3.6}, 0}}) {
+        expectSameThroughExports(
+            display.document(),
+            iccDisplay([&](unsigned c) { return cmmTagParametric(0, std::array{display.gammas[c]}); }), 0.1f);
+    }
 }
 
 TEST(cmmWcsLink, PrimariesAndAToneEntryMakeAnIccDisplay) {
     const auto always = [](const cmmTag_t& curve) { return iccDisplay([&](unsigned) { return curve; }); };
-    expectSameThroughExports(virtualDevice("<cdm:Gamma Gamma='2.2'/>"), always(cmmTagParametric(0, std::array{2.2})), 0.1f);
+    expectSameThroughExports(virtualDevice("<cdm:Gamma Gamma='2.2'/>"), always(cmmTagParametric(0, std::array{2.2})),
+                             0.1f);
     expectSameThroughExports(kVirtualSrgb, always(testBuiltIn("sRGB.icm").tagData(cmnTag("rTRC"))), 0.1f);
     expectSameThroughExports(virtualDevice("<cdm:GammaOffsetGain Gamma='2' Offset='-0.5' Gain='2.5'/>"),
                              always(cmmTagParametric(1, std::array{2.0, 1.25, -0.25})), 0.1f);
@@ -126,7 +132,9 @@ TEST(cmmWcsLink, ACameraIsFittedAndHasNoInverse) {
     const auto camera = [&](unsigned gridSize) {
         std::string samples;
         cmmGridForEach(std::vector(3, gridSize), [&](cmmInput_t rgb) {
-            samples += sampleOf(rgb, [&](cmmInput_t) { return cmmMultiply(matrix, {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255}); });
+            samples += sampleOf(rgb, [&](cmmInput_t) {
+                return cmmMultiply(matrix, {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255});
+            });
         });
         return testWcsProfile({testDeviceModel("cdm:CameraDevice", testElement("cdm:ColorSamples", samples))});
     };
@@ -147,12 +155,14 @@ TEST(cmmWcsLink, ACameraIsFittedAndHasNoInverse) {
 
 // A program that answers every colour with one of its stimuli.
 std::string constantMapping(const std::string& baseline, const std::string& stimulus) {
-    return testGamutMapModel(baseline, testElement("zel:GamutMappingConfiguration",
-                                                   testProcedure(testValue({0, 0, 0}, stimulus), "StimulusCodes='Lab'")));
+    return testGamutMapModel(baseline,
+                             testElement("zel:GamutMappingConfiguration",
+                                         testProcedure(testValue({0, 0, 0}, stimulus), "StimulusCodes='Lab'")));
 }
 
 TEST(cmmWcsLink, TheProgramOfTheIntentRunsWithMeasuredStimuli) {
-    const cmmProfile display = testWcsProfile({kVirtualSrgb, constantMapping("SGCK", "DstMagenta"), constantMapping("HPMinCD_Relative", "SrcRed")});
+    const cmmProfile display = testWcsProfile(
+        {kVirtualSrgb, constantMapping("SGCK", "DstMagenta"), constantMapping("HPMinCD_Relative", "SrcRed")});
     const cmmProfile press = testBuiltIn("swop.icm");
     const auto mapped = [&](cmmIntent_t intent) {
         cmmSequence chain = wcsChain({press, display}, intent);
@@ -175,9 +185,10 @@ TEST(cmmWcsLink, TheProgramOfTheIntentRunsWithMeasuredStimuli) {
 }
 
 TEST(cmmWcsLink, AnAppearanceModelAdaptsToItsWhiteAndMisplacedDocumentsAreRefused) {
-    const std::string appearance = testElement(
-        "cam:ColorAppearanceModel", testElement("cam:ViewingConditions", "<cam:WhitePoint X='95.05' Y='100' Z='108.9'/>" +
-                                                                             testElement("cam:DegreeOfAdaptation", "1")));
+    const std::string appearance =
+        testElement("cam:ColorAppearanceModel",
+                    testElement("cam:ViewingConditions", "<cam:WhitePoint X='95.05' Y='100' Z='108.9'/>" +
+                                                             testElement("cam:DegreeOfAdaptation", "1")));
     const cmmProfile jab = cmmSpaceProfileCreate(kCmmJab);
     const std::string display = Display{{2.2, 2.2, 2.2}, 0}.document();
     cmmSequence chain = wcsChain({testWcsProfile({display, appearance}), jab});
@@ -185,7 +196,8 @@ TEST(cmmWcsLink, AnAppearanceModelAdaptsToItsWhiteAndMisplacedDocumentsAreRefuse
 
     const auto statusWith = [&](const std::string& device, const std::string& second, const std::string& gamutMap) {
         cmmProfile profile = testWcsProfile({display});
-        profile.putTag(kCmmWcsTag, cmmTagWcs(cmmWcsDocuments_t{testBytes(device), testBytes(second), testBytes(gamutMap)}));
+        profile.putTag(kCmmWcsTag,
+                       cmmTagWcs(cmmWcsDocuments_t{testBytes(device), testBytes(second), testBytes(gamutMap)}));
         return testStatusOf([&] { wcsChain({profile, jab}); });
     };
     EXPECT_EQ(statusWith(display, display, ""), std::nullopt);

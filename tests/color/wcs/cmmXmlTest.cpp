@@ -34,7 +34,8 @@ TEST(cmmXml, EveryEncodingGivesOneTree) {
         little += {c, '\0'};
         big += {'\0', c};
     }
-    for (const std::string& text : {narrow, "\xef\xbb\xbf" + narrow, little, "\xff\xfe" + little, big, "\xfe\xff" + big}) {
+    for (const std::string& text :
+         {narrow, "\xef\xbb\xbf" + narrow, little, "\xff\xfe" + little, big, "\xfe\xff" + big}) {
         const cmmXmlElement_t document = parse(text);
         EXPECT_EQ(outline(document), "6:xml[version=1.0]()2:p:a[x=1\"][y=2](3:hi())");
         EXPECT_EQ(document.wide, text.size() >= big.size());
@@ -70,7 +71,8 @@ TEST(cmmXml, RefusesControlCharactersAndDeepNesting) {
 }
 
 TEST(cmmXml, WritesWhatItRead) {
-    const std::string text = "<?xml v=\"1\"?>\n<a flag>\n<b>text</b>\n<!--note-->\n<c x=\"1\"/>\n<![CDATA[raw]]>\n</a>\n";
+    const std::string text =
+        "<?xml v=\"1\"?>\n<a flag>\n<b>text</b>\n<!--note-->\n<c x=\"1\"/>\n<![CDATA[raw]]>\n</a>\n";
     EXPECT_EQ(testText(testWritten(parse(text))), text);
     EXPECT_EQ(testText(testWritten(parse(std::string("<\0a\0/\0>\0", 8)))), std::string("\0<\0a\0/\0>\0\n", 10));
 }

@@ -6,11 +6,13 @@
 #include "common/cmnFormat.h"
 #include "support/basic/testFolders.h"
 
-inline std::string testElement(const std::string& name, const std::string& content, const std::string& attributes = "") {
+inline std::string testElement(const std::string& name, const std::string& content,
+                               const std::string& attributes = "") {
     return '<' + name + ' ' + attributes + '>' + content + "</" + name + ">\n";
 }
 
-inline std::string testFunctor(const std::string& id, const std::string& attributes = "", const std::string& operands = "") {
+inline std::string testFunctor(const std::string& id, const std::string& attributes = "",
+                               const std::string& operands = "") {
     return testElement("Functor", operands, "FunctorID='" + id + "' " + attributes);
 }
 
@@ -32,7 +34,8 @@ inline std::string testProcedure(const std::string& mainList, const std::string&
 }
 
 inline std::string testPlugIn(const std::string& name, const std::string& data) {
-    return testElement(name, testElement("zel:ZELPlugInData", data), cmnFormat("GUID='%s'", std::string(kCmmWcsPlugInGuid)));
+    return testElement(name, testElement("zel:ZELPlugInData", data),
+                       cmnFormat("GUID='%s'", std::string(kCmmWcsPlugInGuid)));
 }
 
 inline std::string testDeviceModel(const std::string& device, const std::string& data, const std::string& more = "") {

@@ -80,7 +80,9 @@ void cmmGmGamma(cmmInput_t in, cmmOutput_t out) {
     out[0] = static_cast<float>(in[0] < 0 ? -power : power);
 }
 
-void cmmGmClip(cmmInput_t in, cmmOutput_t out) { std::ranges::transform(in.first(out.size()), out.begin(), cmmClampLevel); }
+void cmmGmClip(cmmInput_t in, cmmOutput_t out) {
+    std::ranges::transform(in.first(out.size()), out.begin(), cmmClampLevel);
+}
 
 // A logistic curve through (0, 0) and (1, 1). Operands: x, the place where it is steepest, its width.
 void cmmGmContrast(cmmInput_t in, cmmOutput_t out) {

@@ -16,9 +16,9 @@ constexpr unsigned kMaxDepth = 512;
 constexpr size_t kMaxStorage = 1 << 22;
 constexpr size_t kMaxWork = 1 << 17;
 
-constexpr std::string_view kCurveKinds[] = {"Linear",      "InversLinear",      "Gamma",  "InversGamma",
-                                            "Bezier",      "InversBezier",      "CubicSpline",
-                                            "InversCubicSpline", "Spline", "InversSpline"};
+constexpr std::string_view kCurveKinds[] = {"Linear", "InversLinear", "Gamma",       "InversGamma",
+                                            "Bezier", "InversBezier", "CubicSpline", "InversCubicSpline",
+                                            "Spline", "InversSpline"};
 
 unsigned countOf(const cmmXmlElement_t& element, std::string_view attribute) {
     const int32_t count = cmmXmlInteger(element.attribute(attribute), 0);

@@ -19,6 +19,18 @@ struct Measurements {
     Triple black{};
 };
 
+// Loading a profile runs the fits, so their cost must not grow with whatever a job supplies.
+template <class Sample>
+void thinOut(std::vector<Sample>& samples) {
+    constexpr size_t kMaxSamples = 256;
+    if (samples.size() > kMaxSamples) {
+        for (size_t i = 0; i < kMaxSamples; ++i) {
+            samples[i] = samples[i * (samples.size() - 1) / (kMaxSamples - 1)];
+        }
+        samples.resize(kMaxSamples);
+    }
+}
+
 Measurements classify(const cmmPointMap& samples) {
     Measurements measured;
     for (size_t i = 0; i < samples.count(); ++i) {
@@ -39,6 +51,8 @@ Measurements classify(const cmmPointMap& samples) {
             measured.greys.push_back({rgb[0], xyz});
         }
     }
+    std::ranges::for_each(measured.ramps, thinOut<cmmVector3_t>);
+    thinOut(measured.greys);
     return measured;
 }
 
@@ -66,26 +80,31 @@ Chromaticity chromaticityOf(const std::vector<cmmVector3_t>& ramp, const float* 
     return mean;
 }
 
-// The three parameters within the bounds at which `cost` is nearest to 0.
-template <class Cost>
-Triple minimise(Cost cost, Triple start, const Triple& lower, const Triple& upper) {
-    cmmBoundedInverse_t minimiser(
-        cmmCallbackFunctorCreate(3, 1, [&cost](const float* in, float* out) { *out = static_cast<float>(cost(in)); }),
-        lower, upper);
-    minimiser.evaluate(std::array{0.0f}, start);
-    return start;
+// The three parameters within the bounds that bring the `count` values of `residuals(parameters, out)` nearest to 0.
+//
+// The minimiser takes its slopes over steps of 0.1, so it is given the parameters in thousandths.
+template <class Residuals>
+Triple minimise(size_t count, Residuals residuals, const Triple& start, const Triple& lower, const Triple& upper) {
+    constexpr float kUnits = 1000;
+    const auto scaled = [](const float* p, float factor) {
+        return Triple{p[0] * factor, p[1] * factor, p[2] * factor};
+    };
+    const auto forward = [&](const float* in, float* out) { residuals(scaled(in, 1 / kUnits), out); };
+    cmmBoundedInverse_t minimiser(cmmCallbackFunctorCreate(3, static_cast<unsigned>(count), forward),
+                                  scaled(lower.data(), kUnits), scaled(upper.data(), kUnits), {.iterationLimit = 200});
+    Triple point = scaled(start.data(), kUnits);
+    minimiser.evaluate(std::vector<float>(count), point);
+    return scaled(point.data(), 1 / kUnits);
 }
 
 // The flare is the black under which each ramp keeps one chromaticity. Returns the primaries as columns.
 cmmMatrix3_t fitPrimaries(const Measurements& measured) {
-    const auto cmmDisplayChromaCost = [&](const float* flare) {
-        double cost = 0;
+    const auto cmmDisplayChromaCost = [&](const Triple& flare, float* scatters) {
         for (const auto& ramp : measured.ramps) {
-            cost += chromaticityOf(ramp, flare).scatter;
+            *scatters++ = static_cast<float>(chromaticityOf(ramp, flare.data()).scatter);
         }
-        return cost;
     };
-    const Triple flare = minimise(cmmDisplayChromaCost, measured.black, {0, 0, 0}, {255, 255, 255});
+    const Triple flare = minimise(3, cmmDisplayChromaCost, measured.black, {0, 0, 0}, {255, 255, 255});
     cmmMatrix3_t primaries;
     for (unsigned c = 0; c < 3; ++c) {
         const Chromaticity mean = chromaticityOf(measured.ramps[c], flare.data());
@@ -95,19 +114,26 @@ cmmMatrix3_t fitPrimaries(const Measurements& measured) {
     return cmmTranspose(primaries);
 }
 
-// `toLinear` is the channel's row of the inverse matrix.
+// `toLinear` is the channel's row of the inverse matrix. The minimiser sees each grey's error: on their root sum of
+// squares alone it stalls far from the curve.
 cmmToneParams_t fitTone(const std::vector<Grey>& greys, const cmmVector3_t& toLinear) {
-    const auto cmmDisplayToneCost = [&](const float* parameters) {
-        const cmmToneParams_t tone{parameters[0], parameters[1], parameters[2]};
-        double sum = 0;
-        for (const auto& [level, xyz] : greys) {
-            const double error = 255 * tone(level / 255.0) - cmmMultiply({toLinear}, xyz)[0];
-            sum += error * error;
-        }
-        return sum <= 1e12 ? std::sqrt(sum) : 1e6;
+    if (greys.empty()) {
+        return {};
+    }
+    const auto fit = [&](bool withOffset) {
+        const auto toneOf = [=](const Triple& p) { return cmmToneParams_t{p[0], withOffset ? p[1] : 0, p[2]}; };
+        const auto cmmDisplayToneCost = [&](const Triple& parameters, float* errors) {
+            for (const auto& [level, xyz] : greys) {
+                *errors++ =
+                    static_cast<float>(255 * toneOf(parameters)(level / 255.0) - cmmMultiply({toLinear}, xyz)[0]);
+            }
+        };
+        return toneOf(minimise(greys.size(), cmmDisplayToneCost, {1, 0, 1}, {0.25f, -255, 0}, {4, 255, 255}));
     };
-    const auto [gamma, offset, gain] = minimise(cmmDisplayToneCost, {1, 0, 1}, {0.25f, 0, 0}, {4, 255, 255});
-    return {gamma, offset, gain};
+    // The offset may not be negative. Most displays lie on that bound, along which the minimiser only creeps, so it
+    // is not given the bound: when the free fit crosses it, the offset is held at 0 instead.
+    const cmmToneParams_t tone = fit(true);
+    return tone.offset >= 0 ? tone : fit(false);
 }
 
 // The same curve multiplied so that it ends at 1.
@@ -124,7 +150,8 @@ cmmToneParams_t normalised(cmmToneParams_t tone) {
 cmmTag_t curveTag(const cmmToneParams_t& tone, uint32_t version) {
     constexpr unsigned kIntervals = 1024;
     if (version >= kCmmVersion4) {
-        return cmmTagParametric(3, std::array<double, 5>{tone.gamma, tone.gain, tone.offset, tone.linearGain, tone.transition});
+        return cmmTagParametric(
+            3, std::array<double, 5>{tone.gamma, tone.gain, tone.offset, tone.linearGain, tone.transition});
     }
     std::vector<uint16_t> entries;
     for (unsigned i = 0; i < kIntervals; ++i) {
@@ -141,7 +168,8 @@ cmmDisplayFit_t cmmDisplayModelFit(const cmmDeviceModel_t& device) {
     const cmmVector3_t& white = measured.white;
     cmmDisplayFit_t fit{cmmPrimariesMatrix(fitPrimaries(measured), {white[0] / 255, white[1] / 255, white[2] / 255})};
 
-    const bool hasMidGrey = std::ranges::any_of(measured.greys, [](const Grey& g) { return g.level > 0 && g.level < 255; });
+    const bool hasMidGrey =
+        std::ranges::any_of(measured.greys, [](const Grey& g) { return g.level > 0 && g.level < 255; });
     if (std::optional<cmmToneParams_t> tone = cmmToneEntryFind(device.samples); tone && !hasMidGrey) {
         // A transition point where the power branch starts from nothing marks a flat toe, not a linear one.
         if (tone->transition * tone->gain + tone->offset < 1e-6f) {

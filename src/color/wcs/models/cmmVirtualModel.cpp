@@ -35,5 +35,6 @@ void cmmVirtualModelBuild(cmmSequence& chain, const cmmDeviceModel_t& device, cm
     }
     constexpr double kPerLevel = 1.0 / 255;
     cmmAdditiveStagesAdd(chain, {*tone, *tone, *tone},
-                         cmmScaleColumns(cmmCompose(adaptation, primaries), {kPerLevel, kPerLevel, kPerLevel}), direction);
+                         cmmScaleColumns(cmmCompose(adaptation, primaries), {kPerLevel, kPerLevel, kPerLevel}),
+                         direction);
 }

@@ -70,7 +70,8 @@ void cmmWcsSamplesRead(const cmmXmlElement_t& list, const Device& device, cmmPoi
         cmmXyz_t xyz{};
         if (const cmmXmlElement_t* element = sample.findChild(device.valueElement)) {
             for (const cmmXmlElement_t& attribute : element->attributes) {
-                if (const int64_t channel = channelOf(attribute.name, 1); channel >= 0 && channel < std::ssize(values)) {
+                if (const int64_t channel = channelOf(attribute.name, 1);
+                    channel >= 0 && channel < std::ssize(values)) {
                     cmmWcsNumberRead(attribute.value, values[size_t(channel)], device.space == kCmmRgb ? 1 : kPercent);
                 }
             }
@@ -84,12 +85,15 @@ void cmmWcsSamplesRead(const cmmXmlElement_t& list, const Device& device, cmmPoi
 
 // The tone entry: (-1, gamma, offset) to (gain, linear gain, transition point).
 void cmmWcsToneRead(const cmmXmlElement_t& element, cmmPointMap& samples) {
-    const auto number = [&](std::string_view name, float fallback) { return cmmXmlFloat(element.attribute(name), fallback); };
+    const auto number = [&](std::string_view name, float fallback) {
+        return cmmXmlFloat(element.attribute(name), fallback);
+    };
     const float offset = number("Offset", 0);
     const float gain = number("Gain", 1);
     const bool isShortForm = element.attributes.size() == 3 || element.attributes.size() == 4;
     const float transition = isShortForm && gain != 0 ? -offset / gain : number("TransitionPoint", 0);
-    samples.append(std::array{-1.0f, number("Gamma", 1), offset}, std::array{gain, number("LinearGain", 1), transition});
+    samples.append(std::array{-1.0f, number("Gamma", 1), offset},
+                   std::array{gain, number("LinearGain", 1), transition});
 }
 
 void readDisplayData(const cmmXmlElement_t& data, const Device& device, cmmPointMap& samples) {
@@ -118,7 +122,8 @@ cmmSignature_t spaceOf(const cmmXmlElement_t& element, const Device& device) {
     return cmmColorantSpace(static_cast<unsigned>(count));
 }
 
-void readMeasurements(const cmmXmlElement_t& element, const Device& device, unsigned channels, cmmDeviceModel_t& model) {
+void readMeasurements(const cmmXmlElement_t& element, const Device& device, unsigned channels,
+                      cmmDeviceModel_t& model) {
     const cmmXmlElement_t& data = requiredChild(element, "cdm:MeasurementData");
     model.samples = cmmPointMap(channels, 3, 0);
     if (device.profileClass == kCmmDisplayClass) {
@@ -197,7 +202,8 @@ void readPlugInData(const cmmXmlElement_t& data, unsigned channels, cmmDeviceMod
         readBlackReplacement(*element, model);
     }
     model.inkCoverage = std::min(model.inkCoverage, model.inkLimit);
-    if (const cmmXmlElement_t* element = data.findChild("zel:Linearization"); element && element->findAttribute("Length")) {
+    if (const cmmXmlElement_t* element = data.findChild("zel:Linearization");
+        element && element->findAttribute("Length")) {
         model.linearization = readLinearization(*element, channels);
     }
 }
@@ -208,7 +214,8 @@ cmmDeviceModel_t cmmWcsDeviceModelRead(const cmmXmlElement_t& element, cmmIccHea
     header.pcs = kCmmXyz;
     cmmDeviceModel_t model;
     for (const cmmXmlElement_t& child : element.children) {
-        const auto device = std::ranges::find_if(kDevices, [&](const Device& row) { return child.isElement(row.element); });
+        const auto device =
+            std::ranges::find_if(kDevices, [&](const Device& row) { return child.isElement(row.element); });
         if (device != std::end(kDevices)) {
             header.profileClass = device->profileClass;
             header.colorSpace = spaceOf(child, *device);

@@ -18,8 +18,9 @@ constexpr std::pair<std::string_view, Baseline> kBaselines[] = {
 };
 
 constexpr std::pair<std::string_view, cmmSignature_t> kStimulusCodes[] = {
-    {"Jab", kCmmJab}, {"Jch", kCmmJch}, {"Lab", kCmmLab}, {"Lch", kCmmLch},   {"Luv", kCmmLuv},     {"Lchuv", kCmmLchuv},
-    {"XYZ", kCmmXyz}, {"Ycc", kCmmYcc}, {"Yxy", kCmmYxy}, {"sRGB", kCmmSrgb}, {"scRGB", kCmmScrgb},
+    {"Jab", kCmmJab}, {"Jch", kCmmJch},     {"Lab", kCmmLab},     {"Lch", kCmmLch},
+    {"Luv", kCmmLuv}, {"Lchuv", kCmmLchuv}, {"XYZ", kCmmXyz},     {"Ycc", kCmmYcc},
+    {"Yxy", kCmmYxy}, {"sRGB", kCmmSrgb},   {"scRGB", kCmmScrgb},
 };
 
 cmmGamutMapModel_t modelOf(const cmmXmlElement_t* procedure) {

@@ -77,7 +77,8 @@ cmmSignature_t addAppearance(cmmSequence& chain, const cmmWcsModels_t& models, c
     return kCmmJab;
 }
 
-void cmmWcsDeviceForwardBuild(cmmSequence& chain, const cmmWcsModels_t& models, cmmSignature_t space, cmmIntent_t intent) {
+void cmmWcsDeviceForwardBuild(cmmSequence& chain, const cmmWcsModels_t& models, cmmSignature_t space,
+                              cmmIntent_t intent) {
     if (chain.empty()) {
         chain.setPorts(3, 3);
     }
@@ -87,7 +88,8 @@ void cmmWcsDeviceForwardBuild(cmmSequence& chain, const cmmWcsModels_t& models, 
     cmmSpaceConvertBuild(chain, addAppearance(chain, models, kCmmXyz), space);
 }
 
-void cmmWcsDeviceInverseBuild(cmmSequence& chain, const cmmWcsModels_t& models, cmmSignature_t space, cmmIntent_t intent) {
+void cmmWcsDeviceInverseBuild(cmmSequence& chain, const cmmWcsModels_t& models, cmmSignature_t space,
+                              cmmIntent_t intent) {
     space = addAppearance(chain, models, space);
     if (models.device) {
         cmmSpaceConvertBuild(chain, space, models.device->isPrinter() ? kCmmJab : kCmmXyz);

@@ -13,7 +13,8 @@ constexpr std::pair<std::string_view, cmmXyz_t> kIlluminants[] = {
 constexpr std::pair<std::string_view, float> kSurrounds[] = {{"Average", 1}, {"Dim", 0.1f}, {"Dark", 0}};
 
 void setIlluminant(cmmIccHeader_t& header, const cmmXyz_t& white) {
-    std::ranges::transform(white, header.illuminant.begin(), [](float level) { return cmmFloatToFixed(level / 127.5); });
+    std::ranges::transform(white, header.illuminant.begin(),
+                           [](float level) { return cmmFloatToFixed(level / 127.5); });
 }
 
 // A text stands inside an element that names its language.
@@ -38,7 +39,8 @@ void cmmWcsXyzRead(const cmmXmlElement_t& element, cmmOutput_t xyz) {
     }
 }
 
-void cmmWcsWhiteRead(const cmmXmlElement_t& element, const std::string& prefix, cmmXyz_t& white, cmmIccHeader_t& header) {
+void cmmWcsWhiteRead(const cmmXmlElement_t& element, const std::string& prefix, cmmXyz_t& white,
+                     cmmIccHeader_t& header) {
     if (element.isElement(prefix + "WhitePointName")) {
         white = cmmWcsLookUp(kIlluminants, element.text(), {white[0], 127.5f, white[2]});
     } else if (element.isElement(prefix + "WhitePoint")) {
@@ -53,7 +55,8 @@ bool cmmWcsIsOwnPlugIn(const cmmXmlElement_t& element, std::string_view name) {
     return element.isElement(name) && element.attribute("GUID") == kCmmWcsPlugInGuid;
 }
 
-cmmCam02Conditions_t cmmWcsAppearanceRead(const cmmXmlElement_t& element, cmmIccHeader_t& header, cmmWcsExtent_t extent) {
+cmmCam02Conditions_t cmmWcsAppearanceRead(const cmmXmlElement_t& element, cmmIccHeader_t& header,
+                                          cmmWcsExtent_t extent) {
     header.profileClass = kCmmSpaceClass;
     header.colorSpace = header.pcs = kCmmJab;
     cmmCam02Conditions_t conditions;

@@ -5,7 +5,8 @@
 
 // Each reads one model element, and sets in the header what that model decides.
 cmmDeviceModel_t cmmWcsDeviceModelRead(const cmmXmlElement_t& element, cmmIccHeader_t& header, cmmWcsExtent_t extent);
-cmmCam02Conditions_t cmmWcsAppearanceRead(const cmmXmlElement_t& element, cmmIccHeader_t& header, cmmWcsExtent_t extent);
+cmmCam02Conditions_t cmmWcsAppearanceRead(const cmmXmlElement_t& element, cmmIccHeader_t& header,
+                                          cmmWcsExtent_t extent);
 cmmGamutMapModel_t cmmWcsGamutMapRead(const cmmXmlElement_t& element, cmmIccHeader_t& header, cmmWcsExtent_t extent);
 
 // An attribute's number times `scale`; leaves `value` alone when there is none.
@@ -13,7 +14,8 @@ void cmmWcsNumberRead(std::string_view text, float& value, double scale = 1);
 // The attributes "X", "Y" and "Z", where the white's Y is 100, into the module's encoding.
 void cmmWcsXyzRead(const cmmXmlElement_t& element, cmmOutput_t xyz);
 // When the element is `prefix` + "WhitePoint" or "WhitePointName", sets the white and the header's illuminant.
-void cmmWcsWhiteRead(const cmmXmlElement_t& element, const std::string& prefix, cmmXyz_t& white, cmmIccHeader_t& header);
+void cmmWcsWhiteRead(const cmmXmlElement_t& element, const std::string& prefix, cmmXyz_t& white,
+                     cmmIccHeader_t& header);
 
 // Whether it is a plug-in element of this name with this module's identifier.
 bool cmmWcsIsOwnPlugIn(const cmmXmlElement_t& element, std::string_view name);

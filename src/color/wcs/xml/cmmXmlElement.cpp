@@ -29,7 +29,8 @@ std::string_view cmmXmlElement_t::text() const {
 void cmmXmlElement_t::write(cmmStream& stream) const {
     const auto put = [&](const std::string& text) {
         const std::vector<uint8_t> bytes(text.begin(), text.end());
-        wide ? stream.writeTyped<uint16_t>(std::vector<uint16_t>(bytes.begin(), bytes.end())) : stream.writeBytes(bytes);
+        wide ? stream.writeTyped<uint16_t>(std::vector<uint16_t>(bytes.begin(), bytes.end()))
+             : stream.writeBytes(bytes);
     };
     const auto putAll = [&](const std::vector<cmmXmlElement_t>& nodes, const std::string& before) {
         for (const cmmXmlElement_t& node : nodes) {
