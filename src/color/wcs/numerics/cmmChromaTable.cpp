@@ -5,6 +5,8 @@
 namespace {
 
 constexpr float kEmpty = -HUGE_VALF;
+// Keeps a ray from slipping through the joint of two segments by rounding.
+constexpr double kOverlap = 1e-9;
 
 // The cross product in the a-b plane: positive when `to` lies counter-clockwise of `from`.
 double turn(const cmmVector3_t& from, const cmmVector3_t& to) { return cmmCross(from, to)[0]; }
@@ -41,19 +43,28 @@ void cmmChromaTable::_addTriangle(const cmmMeshGeometry& geometry, const cmmMesh
     const cmmVector3_t& p0 = geometry.vertex(triangle[0]).color;
     const cmmVector3_t& p1 = geometry.vertex(triangle[1]).color;
     const cmmVector3_t& p2 = geometry.vertex(triangle[2]).color;
-    const cmmRange_t extent = geometry.extent(triangle, 0);
+    std::array<cmmVector3_t, 3> rising = {p0, p1, p2};
+    std::ranges::sort(rising);
+    const auto& [lowest, between, highest] = rising;
     const double height = (lightness_.high - lightness_.low) / double{kTopLevel};
-    const int last = std::min(cmnCeil(lightness_.fraction(extent.high) * kTopLevel), kTopLevel);
-    for (int index = cmnFloor(lightness_.fraction(extent.low) * kTopLevel); index <= last; ++index) {
+    const int last = std::min(cmnCeil(lightness_.fraction(highest[0]) * kTopLevel), kTopLevel);
+    for (int index = std::max(cmnFloor(lightness_.fraction(lowest[0]) * kTopLevel), 0); index <= last; ++index) {
         const double bottom = lightness_.low + index * height;
         const double middle = bottom + height / 2;
         const auto crosses = [&](const cmmVector3_t& p, const cmmVector3_t& q) {
             return std::min(p[0], q[0]) < bottom + height && std::max(p[0], q[0]) >= bottom;
         };
-        const auto from = pointAt(middle, p0, crosses(p0, p1) ? p1 : p2);
-        const auto to = pointAt(middle, crosses(p0, p1) && crosses(p0, p2) ? p0 : p1, p2);
-        if (from && to) {
-            _addSegment(levels_[index], *from, *to, directions);
+        const auto add = [&](std::optional<cmmVector3_t> from, std::optional<cmmVector3_t> to) {
+            if (from && to) {
+                _addSegment(levels_[index], *from, *to, directions);
+            }
+        };
+        add(pointAt(middle, p0, crosses(p0, p1) ? p1 : p2),
+            pointAt(middle, crosses(p0, p1) && crosses(p0, p2) ? p0 : p1, p2));
+        // When all three edges touch the level, those two need not be the ones that pass its middle. A gap in the
+        // outline would leave only the negative chroma of the far side there, and turn a colour's hue round.
+        if (crosses(between, between) && lowest[0] <= middle && middle <= highest[0]) {
+            add(pointAt(middle, lowest, highest), pointAt(middle, between, middle < between[0] ? lowest : highest));
         }
     }
 }
@@ -66,7 +77,7 @@ void cmmChromaTable::_addSegment(Level& level, cmmVector3_t from, cmmVector3_t t
     const double start = cmmHueOf(from);
     const double end = start + std::atan2(area, from[1] * to[1] + from[2] * to[2]) / kCmmDegree;
     const cmmVector3_t along = cmmSubtract(to, from);
-    for (int ray = cmnCeil(start * kHueCells / 360); ray <= end * kHueCells / 360; ++ray) {
+    for (int ray = cmnCeil(start * kHueCells / 360 - kOverlap); ray <= end * kHueCells / 360 + kOverlap; ++ray) {
         const double approach = turn(directions[ray % kHueCells], along);
         if (approach > 0) {
             const auto chroma = static_cast<float>(area / approach);

@@ -122,7 +122,7 @@ void cmmMeshGeometry::_fillBands() {
         enter(&Band::tetrahedra, index, tetrahedra_[index].lightness);
     }
     for (uint32_t index = 0; index < surface_.size(); ++index) {
-        enter(&Band::triangles, index, extent(surface_[index], 0));
+        enter(&Band::triangles, index, _extent(surface_[index], 0));
     }
     for (Band& band : bands_) {
         band.tetrahedra.shrink_to_fit();
@@ -140,8 +140,8 @@ void cmmMeshGeometry::_fillSquares(Band& band) const {
     }
     band.squares_.resize(band.tetrahedra.empty() ? 0 : kSquares * kSquares);
     for (const uint32_t index : band.tetrahedra) {
-        const cmmRange_t a = extent(tetrahedra_[index].vertices, 1);
-        const cmmRange_t b = extent(tetrahedra_[index].vertices, 2);
+        const cmmRange_t a = _extent(tetrahedra_[index].vertices, 1);
+        const cmmRange_t b = _extent(tetrahedra_[index].vertices, 2);
         const int firstColumn = squareIndex(band.b_, b.low), lastColumn = squareIndex(band.b_, b.high);
         for (int row = squareIndex(band.a_, a.low), lastRow = squareIndex(band.a_, a.high); row <= lastRow; ++row) {
             for (int column = firstColumn; column <= lastColumn; ++column) {
@@ -151,7 +151,7 @@ void cmmMeshGeometry::_fillSquares(Band& band) const {
     }
 }
 
-cmmRange_t cmmMeshGeometry::extent(std::span<const uint32_t> vertices, unsigned channel) const {
+cmmRange_t cmmMeshGeometry::_extent(std::span<const uint32_t> vertices, unsigned channel) const {
     cmmRange_t range;
     for (const uint32_t index : vertices) {
         range.include(vertices_[index].color[channel]);

@@ -91,14 +91,14 @@ public:
     // The band of that lightness, or the nearest one that has tetrahedra.
     const Band& band(double lightness) const;
 
-    // The range of one colour channel over some vertices.
-    cmmRange_t extent(std::span<const uint32_t> vertices, unsigned channel) const;
     Weights weights(const Tetrahedron& tetrahedron, const cmmVector3_t& color) const;
 
 private:
     static constexpr int kBands = 50;
 
     static int _bandIndex(double lightness);
+    // The range of one colour channel over some vertices.
+    cmmRange_t _extent(std::span<const uint32_t> vertices, unsigned channel) const;
     void _sample(cmmFunctor& forward, unsigned cells);
     void _cut(unsigned cells);
     void _addTetrahedron(const std::array<uint32_t, 4>& vertices, std::span<const float> hues);

@@ -111,9 +111,13 @@ struct Separation {
         float found[6];
         cmyInverse.evaluate({in, 3}, found);
         const cmmInput_t inGamut(found + 3, 3);
-        cmmCmyk_t cmyk = generator.generate({found[0], found[1], found[2]}, scale(inGamut)).cmyk;
-        if (refinement) {
-            refinement->refine(inGamut, cmyk);
+        cmmCmyk_t cmyk{};
+        // Bare paper stays bare, whatever the black settings say.
+        if (const cmmCmy_t cmy = {found[0], found[1], found[2]}; cmy != cmmCmy_t{}) {
+            cmyk = generator.generate(cmy, scale(inGamut)).cmyk;
+            if (refinement) {
+                refinement->refine(inGamut, cmyk);
+            }
         }
         std::ranges::copy(limitInk(cmyk, inkLimit), out);
     }

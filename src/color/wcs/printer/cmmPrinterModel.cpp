@@ -36,6 +36,17 @@ cmmFunctorPtr forwardModel(const cmmDeviceModel_t& device, const cmmPreparedSamp
     return model;
 }
 
+// The white and black as the forward model gives them. Only the CMYK model is fitted to unprepared samples; scaling
+// the others by the measured white would take the paper's tint off a second time.
+cmmScaleParams_t modelledMedia(const cmmDeviceModel_t& device, const cmmScaleParams_t& measured) {
+    cmmScaleParams_t media = measured;
+    if (device.kind != Printer4) {
+        cmmBlackScaleEval(measured.white.data(), media.white.data(), measured);
+        cmmBlackScaleEval(measured.black.data(), media.black.data(), measured);
+    }
+    return media;
+}
+
 cmmFunctorPtr inverseModel(const cmmDeviceModel_t& device, const cmmPreparedSamples_t& prepared, cmmIntent_t intent) {
     if (device.kind == Printer4) {
         return cmmCmykModelInvert(device, prepared, intent);
@@ -67,6 +78,6 @@ void cmmPrinterModelBuild(cmmSequence& chain, const cmmDeviceModel_t& device, cm
     }
     chain.append(forwardModel(device, prepared));
     if (device.kind != PrinterN) {
-        cmmSequenceAddBlackScale(chain, prepared.media, intent);
+        cmmSequenceAddBlackScale(chain, modelledMedia(device, prepared.media), intent);
     }
 }

@@ -44,8 +44,14 @@ void cmmRgbPrinterModel_t::evaluateUnlimited(cmmInput_t in, cmmOutput_t out) {
 }
 
 void cmmRgbPrinterModel_t::smooth() {
-    if (levelCurve_.rows() >= kCmmSmoothingWindow) {
-        cmmGridSmooth(grid_);
+    if (levelCurve_.rows() < kCmmSmoothingWindow) {
+        return;
+    }
+    const cmmGrid measured = grid_;
+    cmmGridSmooth(grid_);
+    // The white and the black stay: were the paper to become lighter, its own colour would take ink.
+    for (const size_t corner : {size_t{0}, measured.table().count - 1}) {
+        std::ranges::copy(measured.table()[corner], grid_.table()[corner].begin());
     }
 }
 
