@@ -3,7 +3,7 @@
 //     tvlInit -> tvlConfigure, tvlSetSymbolData -> tvlEnter -> (tvlSelectFont, tvlMakeGlyph...)... -> tvlExit
 //
 // A context is used by one thread at a time; contexts are independent. No call throws, and a failed one leaves
-// the caches consistent. What a context caches stays within fixed budgets (under 2 MB) whatever is drawn.
+// the caches consistent. What a context caches stays within fixed budgets whatever is drawn.
 #pragma once
 
 #include <cstddef>
