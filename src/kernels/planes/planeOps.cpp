@@ -1,5 +1,7 @@
 #include "kernels/planes/planeOps.h"
 
+#include "kernels/planes/planeFillMasked.h"
+
 #include <array>
 
 #include "kernels/pixRuns.h"
@@ -131,6 +133,14 @@ private:
     ptrdiff_t wholePeriods_ = 0;
 };
 
+template <ptrdiff_t PixelBytes>
+void fillThroughMask(pixRows_t rows, pixSize_t size, const void* value, const pixCoverage_t& coverage) {
+    const planeMaskedFiller<PixelBytes> filler(static_cast<const uint8_t*>(value));
+    for (ptrdiff_t y = 0; y < size.height; ++y) {
+        filler.fillRow(rows.row(y), coverage.mask.row(coverage.point.y + y), coverage.point.x, size.width);
+    }
+}
+
 }  // namespace
 
 void planeFill(const pixSurface_t& destination, const cmnRect_t& rect, const void* value,
@@ -141,6 +151,14 @@ void planeFill(const pixSurface_t& destination, const cmnRect_t& rect, const voi
         return;
     }
     const pixRows_t rows{destination.row(rect.top) + rect.left * pixelBytes, destination.stride};
+    if (coverage.mask.bits && !coverage.runs.rowEnds) {
+        switch (pixelBytes) {
+            case 1: return fillThroughMask<1>(rows, size, value, coverage);
+            case 3: return fillThroughMask<3>(rows, size, value, coverage);
+            case 4: return fillThroughMask<4>(rows, size, value, coverage);
+            default: break;
+        }
+    }
     if (pixRunFiller::supports(pixelBytes)) {
         const pixRunFiller filler(static_cast<const uint8_t*>(value), pixelBytes);
         pixForEachRun(coverage, size, [&](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
