@@ -81,7 +81,8 @@ private:
 #pragma GCC unroll 4
             for (ptrdiff_t i = 0; i < PixelBytes; ++i) {
                 const auto old = pixLoad<uint64_t>(group, i);
-                pixStore<uint64_t>(group, i, old ^ ((old ^ pixLoad<uint64_t>(value.data(), i)) & pixLoad<uint64_t>(selector, i)));
+                pixStore<uint64_t>(group, i,
+                                   old ^ ((old ^ pixLoad<uint64_t>(value.data(), i)) & pixLoad<uint64_t>(selector, i)));
             }
         }
     }

@@ -6,10 +6,6 @@
 #include "support/job/testTicket.h"
 #include "support/print/testPrinter.h"
 
-inline std::ostream& operator<<(std::ostream& stream, const cmnRect_t& r) {
-    return stream << r.left << "," << r.top << " to " << r.right << "," << r.bottom;
-}
-
 // Prints small jobs at 96 dpi, so that a pixel is a unit.
 struct xpsLayoutPrinter : testing::Test, testPrinter {
     static constexpr uint32_t kRed = 0xFF0000, kBlue = 0x0000FF;

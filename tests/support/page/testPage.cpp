@@ -98,6 +98,10 @@ std::ostream& operator<<(std::ostream& stream, const testPicture& picture) {
     return stream;
 }
 
+std::ostream& operator<<(std::ostream& stream, const cmnRect_t& rect) {
+    return stream << cmnFormat("{%d, %d, %d, %d}", rect.left, rect.top, rect.right, rect.bottom);
+}
+
 void testPageOut::startSide(const xamlFixedPage& page, const testPageOptions& options) {
     const gphSampling_t sampling{options.dpi, options.dpi};
     media_.resolution = sampling;

@@ -42,6 +42,7 @@ struct testPicture {
 int testColorDistance(uint32_t a, uint32_t b);
 // For failure messages: a sketch of the picture's top-left corner.
 std::ostream& operator<<(std::ostream& stream, const testPicture& picture);
+std::ostream& operator<<(std::ostream& stream, const cmnRect_t& rect);
 
 struct testPageOptions {
     uint32_t bandHeight = 0;  // 0 gives one band, within the settings' band memory
