@@ -1,3 +1,5 @@
+#include <random>
+
 #include "color/core/icc/cmmTag.h"
 #include "color/core/spaces/cmmAdaptation.h"
 #include "color/core/stages/cmmClut.h"
@@ -47,9 +49,9 @@ struct Display {
         return cmmMultiply(kRgbToXyz, linear);
     }
 
-    std::string document() const {
+    std::string document(float darkest = 0) const {
         std::string samples;
-        for (float level = 0; level <= 255; level += 17) {
+        for (float level = darkest; level <= 255; level += 17) {
             for (const testLevels& rgb : {testLevels(3, level), {level, 0, 0}, {0, level, 0}, {0, 0, level}}) {
                 samples += sampleOf(rgb, *this);
             }
@@ -104,7 +106,8 @@ TEST(cmmWcsLink, PrimariesAndAToneEntryMakeAnIccDisplay) {
 
 TEST(cmmWcsLink, TheDisplayModelGivesItsMeasurementsAndInvertsThem) {
     const Display display{{2.2, 2.3, 2.4}, 0.005};
-    const cmmProfile profile = testWcsProfile({display.document()});
+    // Without a measurement of black, the flare has to be found.
+    const cmmProfile profile = testWcsProfile({display.document(17)});
     cmmSequence forward = wcsChain({profile, cmmSpaceProfileCreate(kCmmXyz)});
     cmmSequence roundTrip = wcsChain({profile, profile});
     for (const testLevels& rgb : kColors) {
@@ -205,6 +208,34 @@ TEST(cmmWcsLink, AnAppearanceModelAdaptsToItsWhiteAndMisplacedDocumentsAreRefuse
     EXPECT_EQ(statusWith(display, "", appearance), NotAGamutMapModel);
     EXPECT_EQ(statusWith(display, "text", ""), NotAProfile);
     EXPECT_EQ(statusWith("<cdm:ColorDeviceModel/>", "", ""), UnsupportedKind);
+}
+
+TEST(cmmWcsLink, DamagedDocumentsGiveAChainOrAnError) {
+    const std::string program = testGamutMapModel(
+        "SGCK",
+        testElement("zel:GamutMappingConfiguration",
+                    testProcedure(testElement("Parallel", testSplit(1, 2) + testFunctor("Clip", "XDim='2'")) +
+                                  testFunctor("Curve", "Type='Spline' Order='2' XDim='1' Size='1'",
+                                              testValue({0, 1}) + testSplit(1, 1)) +
+                                  testFunctor("Select", "", testValue({1, 2}) + testSplit(2, 3)) +
+                                  testElement("Distribute", testFunctor("Watch", "YDim='2'") + testSplit(3, 1)) +
+                                  testValue({0, 0, 0}, "SrcRed"))));
+    const cmmProfile lab = cmmSpaceProfileCreate(kCmmLab);
+    std::minstd_rand random;
+    unsigned built = 0;
+    for (int round = 0; round < 600; ++round) {
+        std::vector<std::string> documents = {kVirtualSrgb, program};
+        for (int damage = 0; damage < 3; ++damage) {
+            std::string& text = documents[random() % 2];
+            const size_t place = text.find_first_of(round % 4 ? "0123456789" : "<>/'", random() % text.size());
+            text[std::min(place, text.size() - 1)] = "0123456789-e"[random() % 12];
+        }
+        built += !testStatusOf([&] {
+            cmmSequence chain = wcsChain({lab, testWcsProfile(documents)});
+            testEvaluate(chain, {100, 140, 90});
+        });
+    }
+    EXPECT_GT(built, 100u);
 }
 
 TEST(cmmWcsLink, EveryTruncationOfADocumentLoadsOrIsRefused) {
