@@ -102,4 +102,18 @@ TEST_F(xpsprint, TheLibraryExportsItsEntriesAndNothingElse) {
               "37\nDllCanUnloadNow\nDllGetClassObject\nXpsPlatformSet\nXpsProcess\n");
 }
 
+TEST_F(xpsprint, WorksWhereItIsInstalledWithAModuleBuiltFromTheInstalledHeaders) {
+    writeJob("#0000FF");
+    ASSERT_EQ(run("cmake --install $(dirname $X)/.. --prefix usr && cc -std=c99 -Wall -Wextra -pedantic -Werror "
+                  "-shared -fPIC "
+                  "-Iusr/include -o mine.so " +
+                  testSourcePath("modules/pnmout/pnmout.c") +
+                  " && for header in usr/include/xpsfilter/*.h; do cc -std=c99 -Iusr/include -fsyntax-only -xc $header "
+                  "|| exit; done"
+                  " && usr/bin/xpsprint job.xps --module mine.so -o page.ppm"),
+              0)
+        << errors;
+    EXPECT_EQ(sides("page.ppm").at(0).at(70, 20), 0x0000FFu);
+}
+
 }  // namespace
