@@ -10,7 +10,7 @@
 #include "pipeline/parts/xpsDocument.h"
 #include "pipeline/xpsPackage.h"
 #include "printticket/features/ptPageFeatures.h"
-#include "xaml/xamlPagePasses.h"
+#include "xaml/passes/xamlPagePasses.h"
 
 namespace {
 

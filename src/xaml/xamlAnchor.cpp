@@ -4,9 +4,9 @@
 
 #include "common/cmnException.h"
 #include "common/cmnOwnership.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/xamlIterator.h"
 #include "xaml/xamlStDraw.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

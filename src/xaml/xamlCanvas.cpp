@@ -2,13 +2,13 @@
 
 #include "common/cmnOwnership.h"
 #include "xaml/brush/xamlBrush.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlStParse.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/path/xamlGeometry.h"
-#include "xaml/xamlAttribute.h"
 #include "xaml/xamlMatrix.h"
 #include "xaml/xamlResourceDictionary.h"
 #include "xaml/xamlStDraw.h"
-#include "xaml/xamlStParse.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "xaml/passes/xamlStOptimize.h"
 #include "xaml/xamlParent.h"
-#include "xaml/xamlStOptimize.h"
 
 class xmlAttributes;
 

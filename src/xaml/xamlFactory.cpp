@@ -1,7 +1,7 @@
 #include "xaml/xamlFactory.h"
 
+#include "xaml/markup/xamlParser.h"
 #include "xaml/path/xamlGeometry.h"
-#include "xaml/xamlParser.h"
 
 std::unique_ptr<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& part, bool headerOnly) {
     using enum xamlParser::Mode;

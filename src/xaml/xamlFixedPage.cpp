@@ -1,10 +1,10 @@
 #include "xaml/xamlFixedPage.h"
 
 #include "config/cfgBase.h"
-#include "xaml/xamlAttribute.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlStParse.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/xamlResourceDictionary.h"
-#include "xaml/xamlStParse.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "xaml/xamlMatrix.h"
 
-#include "xaml/xamlAttribute.h"
-#include "xaml/xamlStParse.h"
-#include "xaml/xamlStWrite.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlStParse.h"
+#include "xaml/markup/xamlStWrite.h"
 
 namespace {
 

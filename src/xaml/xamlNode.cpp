@@ -2,8 +2,8 @@
 
 #include "package/opc/opcPart.h"
 #include "xaml/brush/xamlBrush.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/xamlMatrix.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

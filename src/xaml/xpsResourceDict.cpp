@@ -3,8 +3,8 @@
 #include "common/cmnErrorLog.h"
 #include "config/cfgBase.h"
 #include "package/opc/opcPackage.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/xamlFactory.h"
-#include "xaml/xamlStWrite.h"
 #include "xml/xmlReader.h"
 #include "xml/xmlWriter.h"
 

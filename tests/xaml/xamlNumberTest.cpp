@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "xaml/xamlAttribute.h"
-#include "xaml/xamlStOptimize.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/passes/xamlStOptimize.h"
 
 TEST(xamlNumber, FloatsAndWhatTheyLeave) {
     const struct {

@@ -6,9 +6,9 @@
 #include "pipeline/xpsMessage.h"
 #include "printticket/features/ptMedia.h"
 #include "printticket/ptTicket.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/xamlFactory.h"
 #include "xaml/xamlIterator.h"
-#include "xaml/xamlStWrite.h"
 #include "xml/xmlWriter.h"
 
 namespace {

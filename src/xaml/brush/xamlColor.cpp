@@ -1,9 +1,9 @@
 #include "xaml/brush/xamlColor.h"
 
 #include "package/opc/opcPackage.h"
-#include "xaml/xamlAttribute.h"
-#include "xaml/xamlStParse.h"
-#include "xaml/xamlStWrite.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlStParse.h"
+#include "xaml/markup/xamlStWrite.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "xaml/brush/xamlGradientBrush.h"
 
 #include "xaml/brush/xamlGradientBands.h"
-#include "xaml/xamlAttribute.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlKeywords.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/xamlFactory.h"
-#include "xaml/xamlKeywords.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

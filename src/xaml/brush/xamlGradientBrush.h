@@ -2,8 +2,8 @@
 
 #include "xaml/brush/xamlBrush.h"
 #include "xaml/brush/xamlGradientRamp.h"
+#include "xaml/passes/xamlStOptimize.h"
 #include "xaml/xamlMatrix.h"
-#include "xaml/xamlStOptimize.h"
 
 class xamlGradientBands;
 

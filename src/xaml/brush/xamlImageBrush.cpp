@@ -5,8 +5,8 @@
 #include "image/gphImage.h"
 #include "package/opc/opcPackage.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
-#include "xaml/xamlStParse.h"
-#include "xaml/xamlStWrite.h"
+#include "xaml/markup/xamlStParse.h"
+#include "xaml/markup/xamlStWrite.h"
 
 namespace {
 

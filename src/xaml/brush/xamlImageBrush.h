@@ -2,7 +2,7 @@
 
 #include "render/color/xpsProfile.h"
 #include "xaml/brush/xamlTiledBrush.h"
-#include "xaml/xamlStOptimize.h"
+#include "xaml/passes/xamlStOptimize.h"
 
 class gphImage;
 class xpsImage;

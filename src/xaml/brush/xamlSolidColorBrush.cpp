@@ -1,9 +1,9 @@
 #include "xaml/brush/xamlSolidColorBrush.h"
 
-#include "xaml/xamlAttribute.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlStParse.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/xamlStDraw.h"
-#include "xaml/xamlStParse.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "render/gphTexture.h"
 #include "xaml/brush/xamlBrush.h"
 #include "xaml/brush/xamlColor.h"
-#include "xaml/xamlStOptimize.h"
+#include "xaml/passes/xamlStOptimize.h"
 
 class xmlAttributes;
 

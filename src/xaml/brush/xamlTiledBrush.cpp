@@ -1,9 +1,9 @@
 #include "xaml/brush/xamlTiledBrush.h"
 
 #include "render/gphBitmap.h"
-#include "xaml/xamlKeywords.h"
-#include "xaml/xamlStOptimize.h"
-#include "xaml/xamlStWrite.h"
+#include "xaml/markup/xamlKeywords.h"
+#include "xaml/markup/xamlStWrite.h"
+#include "xaml/passes/xamlStOptimize.h"
 
 namespace {
 

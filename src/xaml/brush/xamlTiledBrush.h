@@ -4,7 +4,7 @@
 
 #include "xaml/brush/xamlBrush.h"
 #include "xaml/brush/xamlTiler.h"
-#include "xaml/xamlAttribute.h"
+#include "xaml/markup/xamlAttribute.h"
 #include "xaml/xamlMatrix.h"
 
 class xamlStOptimize;

@@ -1,7 +1,7 @@
 #include "xaml/brush/xamlVisualBrush.h"
 
-#include "xaml/xamlStParse.h"
-#include "xaml/xamlStWrite.h"
+#include "xaml/markup/xamlStParse.h"
+#include "xaml/markup/xamlStWrite.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "xaml/brush/xamlTiledBrush.h"
-#include "xaml/xamlStOptimize.h"
+#include "xaml/passes/xamlStOptimize.h"
 
 // Paints a Canvas, Path or Glyphs. Gradients reach the bands in this form too.
 //

@@ -3,8 +3,8 @@
 #include "config/cfgBase.h"
 #include "geometry/xamlFlattener.h"
 #include "geometry/xamlGeomBounds.h"
+#include "xaml/passes/xamlStOptimize.h"
 #include "xaml/xamlStDraw.h"
-#include "xaml/xamlStOptimize.h"
 
 namespace {
 

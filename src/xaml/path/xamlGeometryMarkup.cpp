@@ -1,9 +1,9 @@
 // Reading and writing PathGeometry, PathFigure and the segment elements.
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlKeywords.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/path/xamlAbbrSyntax.h"
 #include "xaml/path/xamlGeometry.h"
-#include "xaml/xamlAttribute.h"
-#include "xaml/xamlKeywords.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

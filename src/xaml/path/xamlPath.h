@@ -2,8 +2,8 @@
 
 #include "geometry/xamlStrokeStyle.h"
 #include "xaml/brush/xamlBrush.h"
+#include "xaml/passes/xamlStOptimize.h"
 #include "xaml/path/xamlGeometry.h"
-#include "xaml/xamlStOptimize.h"
 
 // The stroke of a Path, apart from its brush.
 struct xamlPathStroke_t : xamlStrokeStyle_t {

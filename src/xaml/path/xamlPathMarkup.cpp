@@ -1,9 +1,9 @@
 // Reading and writing the Path element.
 #include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlKeywords.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/path/xamlPath.h"
-#include "xaml/xamlAttribute.h"
-#include "xaml/xamlKeywords.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "xaml/text/xamlGlyphIndices.h"
 
-#include "xaml/xamlAttribute.h"
-#include "xaml/xamlStParse.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlStParse.h"
 
 namespace {
 

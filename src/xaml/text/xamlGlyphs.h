@@ -3,8 +3,8 @@
 #include "font/gphFontStrike.h"
 #include "font/xpsFont.h"
 #include "xaml/brush/xamlBrush.h"
+#include "xaml/passes/xamlStOptimize.h"
 #include "xaml/text/xamlGlyphIndices.h"
-#include "xaml/xamlStOptimize.h"
 
 class xamlPath;
 class xmlAttributes;

@@ -2,11 +2,11 @@
 #include "common/cmnNumber.h"
 #include "package/opc/opcPackage.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
+#include "xaml/markup/xamlAttribute.h"
+#include "xaml/markup/xamlKeywords.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/path/xamlGeometry.h"
 #include "xaml/text/xamlGlyphs.h"
-#include "xaml/xamlAttribute.h"
-#include "xaml/xamlKeywords.h"
-#include "xaml/xamlStWrite.h"
 
 namespace {
 

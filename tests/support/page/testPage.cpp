@@ -5,9 +5,9 @@
 #include "common/stream/cmnStreamMem.h"
 #include "package/opc/opcPartFactory.h"
 #include "render/gphBand.h"
+#include "xaml/markup/xamlStWrite.h"
+#include "xaml/passes/xamlPagePasses.h"
 #include "xaml/xamlFactory.h"
-#include "xaml/xamlPagePasses.h"
-#include "xaml/xamlStWrite.h"
 #include "xml/xmlReader.h"
 #include "xml/xmlWriter.h"
 

@@ -5,12 +5,12 @@
 #include <algorithm>
 
 #include "xaml/brush/xamlBrush.h"
+#include "xaml/passes/xamlBoxTree.h"
+#include "xaml/passes/xamlPagePasses.h"
 #include "xaml/path/xamlGeometry.h"
 #include "xaml/xamlAnchor.h"
-#include "xaml/xamlBoxTree.h"
 #include "xaml/xamlCanvas.h"
 #include "xaml/xamlIterator.h"
-#include "xaml/xamlPagePasses.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "xaml/xamlStParse.h"
+#include "xaml/markup/xamlStParse.h"
 
 template <class Value>
 struct xamlKeyword_t {

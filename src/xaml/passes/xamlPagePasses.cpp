@@ -1,4 +1,4 @@
-#include "xaml/xamlPagePasses.h"
+#include "xaml/passes/xamlPagePasses.h"
 
 #include "common/cmnException.h"
 #include "common/cmnProgress.h"

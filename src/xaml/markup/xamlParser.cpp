@@ -1,4 +1,4 @@
-#include "xaml/xamlParser.h"
+#include "xaml/markup/xamlParser.h"
 
 #include "package/opc/opcMarkup.h"
 #include "xaml/brush/xamlBrush.h"

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "common/cmnNumber.h"
-#include "xaml/xamlAttribute.h"
+#include "xaml/markup/xamlAttribute.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "xaml/xamlStWrite.h"
+#include "xaml/markup/xamlStWrite.h"
 
 #include "common/cmnErrorLog.h"
 #include "config/cfgBase.h"

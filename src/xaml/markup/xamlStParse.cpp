@@ -1,4 +1,4 @@
-#include "xaml/xamlStParse.h"
+#include "xaml/markup/xamlStParse.h"
 
 #include "package/opc/opcPart.h"
 #include "xaml/xamlResourceDictionary.h"

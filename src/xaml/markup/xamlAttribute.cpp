@@ -1,6 +1,6 @@
-#include "xaml/xamlAttribute.h"
+#include "xaml/markup/xamlAttribute.h"
 
-#include "xaml/xamlStParse.h"
+#include "xaml/markup/xamlStParse.h"
 #include "xml/xmlAttributes.h"
 
 namespace {

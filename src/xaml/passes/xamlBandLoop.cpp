@@ -2,7 +2,7 @@
 #include "common/cmnProgress.h"
 #include "render/gphBand.h"
 #include "render/gphOut.h"
-#include "xaml/xamlPagePasses.h"
+#include "xaml/passes/xamlPagePasses.h"
 #include "xaml/xamlStDraw.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "xaml/xamlElement.h"
+#include "xaml/markup/xamlElement.h"
 
 #include <algorithm>
 

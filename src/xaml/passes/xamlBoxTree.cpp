@@ -1,4 +1,4 @@
-#include "xaml/xamlBoxTree.h"
+#include "xaml/passes/xamlBoxTree.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "xaml/xamlStOptimize.h"
+#include "xaml/passes/xamlStOptimize.h"
 
 #include "common/cmnException.h"
 #include "common/cmnOwnership.h"

@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "xaml/xamlElement.h"
-#include "xaml/xamlStParse.h"
+#include "xaml/markup/xamlElement.h"
+#include "xaml/markup/xamlStParse.h"
 #include "xml/xmlConsumer.h"
 
 // Builds the tree of one FixedPage or ResourceDictionary part, by the table of elements. A node is attached to its
