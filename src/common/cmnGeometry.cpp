@@ -89,7 +89,7 @@ cmnRectF_t cmnMatrix_t::transformRect(const cmnRectF_t& rect) const {
 }
 
 bool cmnMatrix_t::isFinite() const {
-    return std::ranges::all_of(std::initializer_list{m11, m12, m21, m22, dx, dy},
+    return std::ranges::all_of(std::array{m11, m12, m21, m22, dx, dy},
                                [](float value) { return std::isfinite(value); });
 }
 

@@ -1,0 +1,195 @@
+#include "fuzzPrint.h"
+
+#include <xpsfilter/vnx.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/palResource.h"
+#include "support/bilevel/testBilevel.h"
+#include "support/fontdata/testPostScript.h"
+#include "support/image/testImageFiles.h"
+#include "support/package/testTrickleStream.h"
+#include "support/print/testPrinter.h"
+#include "support/recorder/testRecorder.h"
+
+namespace {
+
+constexpr int kMostCalls = 400;
+constexpr int64_t kLongestSide = 1200;
+
+// Deals choices from a number, scrambled so that neighbouring numbers share none.
+class Choices {
+public:
+    explicit Choices(size_t variant) : state_(variant * 0x9E3779B97F4A7C15u >> 8) {}
+
+    uint32_t among(uint32_t count) { return uint32_t(std::exchange(state_, state_ / count) % count); }
+    bool oneIn(uint32_t count) { return among(count) == count - 1; }
+
+private:
+    uint64_t state_;
+};
+
+class Device : public testRecorder {
+public:
+    explicit Device(Choices& choices) {
+        constexpr uint32_t kCaps[] = {
+            0, VNO_CAPS_ORIENTED_MEDIA | VNO_CAPS_BAND_SKIP,
+            VNO_CAPS_OPT_GRAY | VNO_CAPS_HETERO_BANDING | VNO_CAPS_TRIM_BAND_TO_CONTENT | VNO_CAPS_MANUAL_DUPLEX,
+            VNO_CAPS_OPT_BW | VNO_CAPS_TRIM_SIDE_TO_CONTENT | VNO_CAPS_REPEAT_SHEET | VNO_CAPS_SMART_COLLATE};
+        constexpr uint32_t kOptions[] = {0, VNO_OPTION_PRINT_TICKETS,
+                                         VNO_OPTION_BRUSH_SCALE | VNO_OPTION_PEN_SCALE | VNO_OPTION_IMAGE_HINTS |
+                                             VNO_OPTION_THINLINE_HINTS | VNO_OPTION_COLLECT_INSETS};
+        caps = kCaps[choices.among(4)] | VNO_CAPS_BAND_HEIGHT;
+        options = kOptions[choices.among(3)];
+        answer(VNO_QUERY_BAND_HEIGHT, VnoBandHeight_t{.rows = choices.oneIn(2) ? 24u : 0u});
+
+        const bool halftoned = choices.oneIn(4);
+        media = [this, halftoned](VnoMediaFormat_t& answer) {
+            answer.flags |= VNO_MEDIA_FORMAT2;
+            answer.format2 = testRasterFormat(2, VNO_FORMAT_SGRAY | VNO_FORMAT_WHITE_HI, 8, 1, 8);
+            if (halftoned) {
+                answer.format1 = answer.format2 = bilevel_;
+            }
+        };
+        customize = [this, halftoned](VnoModuleTable& table) {
+            table.band = band;
+            table.sideBeginEx = sideBegin;
+            if (halftoned) {
+                halftonesInstall(table);
+            }
+        };
+        onCall = [this](const std::string&) { return ++callCount_ > kMostCalls ? VNO_ERR_WRITEFAILURE : 0; };
+    }
+    ~Device() { VnxHalftoneDestroy(halftone_); }
+
+private:
+    static Device& Self(void* context) { return static_cast<Device&>(Of(context)); }
+
+    static int32_t sideBegin(void* context, const VnoSide_t* side) {
+        const VnoRect_t& rect = side->rect;
+        const bool fits = std::max(int64_t(rect.right) - rect.left, int64_t(rect.bottom) - rect.top) <= kLongestSide;
+        return fits ? Self(context).note("side") : VNO_ERR_WRITEFAILURE;
+    }
+
+    // The copy lets the address sanitizer see that the planes are as large as they claim.
+    static int32_t band(void* context, const VnoBand_t* band) {
+        for (const VnoPlane_t& plane : std::span(band->planes, band->planeCount)) {
+            Self(context).plane_.assign(plane.data, plane.data + size_t(plane.stride) * plane.height);
+        }
+        return Self(context).note("band");
+    }
+
+    void halftonesInstall(VnoModuleTable& table) {
+        static const fuzzBytes screens = testScreenSet({testOrderedDither(VNX_HTID_GRAY)});
+        const VnxDataSource_t source{VNX_SOURCE_MEMORY, screens.data(), uint32_t(screens.size())};
+        const VnxHalftoneChannel_t channel{VNX_HTID_GRAY, 1};
+        bilevel_.planes[0].flags = VNO_FORMAT_PLANE_WHITE_HI;
+        VnxHalftoneLoad(halftone_, &source, &bilevel_, 1, &channel);
+        table.textureColor = [](void* c, uint32_t, uint8_t*, const uint8_t* gray, VnoTexture_t* texture) {
+            return VnxHalftoneTextureColor(Self(c).halftone_, Self(c).helperContext, gray, texture);
+        };
+        table.textureImage = [](void* c, uint8_t*, const VnoBand_t* image, VnoTexture_t* texture) {
+            return VnxHalftoneTextureImage(Self(c).halftone_, Self(c).helperContext, image, texture);
+        };
+    }
+
+    VnoRasterFormat_t bilevel_ = testRasterFormat(1, VNO_FORMAT_SGRAY | VNO_FORMAT_WHITE_HI, 8, 1, 1);
+    VnxHalftone_t* halftone_ = VnxHalftoneCreate();
+    fuzzBytes plane_;
+    int callCount_ = 0;
+};
+
+void settingsChoose(cfgSettings_t& settings, Choices& choices) {
+    settings.errorPages = choices.oneIn(32);
+    settings.checkZipIntegrity = choices.oneIn(4);
+    settings.backingDecode = choices.oneIn(2);
+    settings.upscaleMethod = settings.downscaleMethod = cfgResample(choices.among(3));
+    settings.blendColorSpace = choices.oneIn(8) ? cfgBlendSpace::scRGB : cfgBlendSpace::sRGB;
+    settings.glyphsForce = settings.blendColorSpace == cfgBlendSpace::scRGB;
+    settings.rasterizer = choices.oneIn(8) ? cfgRasterizer::Gdi : cfgRasterizer::Engine;
+    settings.flattenTinyTilesImg = settings.flattenTinyTilesVisBrush = choices.oneIn(4);
+    settings.nupMismatchRotate = settings.nupScaleMedia = settings.wmZoom = choices.oneIn(4);
+    settings.nupMismatchAngle = settings.nupMismatchRotate ? 90 : 0;
+}
+
+}  // namespace
+
+bool fuzzPrint(fuzzBytes spool, size_t variant) {
+    Choices choices(variant);
+    Device device(choices);
+    testPrinter printer;
+    printer.name = device.printerName();
+    printer.printer.data.setString(u"Ocm", testRecorder::Path());
+    printer.configure = [&](cfgSettings_t& settings) { settingsChoose(settings, choices); };
+
+    testTrickleStream stream(std::move(spool), {.seekable = !choices.oneIn(4)});
+    const testPrintout out = printer.print(stream);
+    if (std::getenv("XPS_FUZZ_VERBOSE")) {
+        std::fputs(out.events.c_str(), stderr);
+    }
+    return out.succeeded && out.events.empty();
+}
+
+const std::vector<std::string> kFuzzResourceNames = {"/f.ttf", "/c.otf",   "/i.png",    "/a.png", "/i.jpg",
+                                                     "/i.tif", "/rgb.icc", "/gray.icc", "/r.dict"};
+
+testPackage fuzzResources(testZipForm form) {
+    testPackage job(form);
+    job.part("/f.ttf", fuzzSmallTrueType(kTestLiberation, 24))
+        .part("/c.otf", fuzzSmallOpenType())
+        .contentType("/c.otf", opcPartType_t::Font)
+        .part("/i.png", testPng{testRaster::noise(7, 5, 3, 8)}.bytes())
+        .part("/a.png", testPng{testRaster::noise(6, 6, 4, 8)}.bytes())
+        .part("/i.jpg", testJpeg{testRaster::noise(9, 8, 1, 8)}.bytes())
+        .part("/i.tif", testTiff{.raster = testRaster::noise(11, 7, 1, 1), .photometric = 0}.bytes())
+        .part("/rgb.icc", fuzzBuiltInProfile("sRGB.icm"))
+        .part("/gray.icc", fuzzBuiltInProfile("sGray.icm"))
+        .part("/r.dict", R"(<ResourceDictionary xmlns="http://schemas.microsoft.com/xps/2005/06"
+            xmlns:x="http://schemas.microsoft.com/xps/2005/06/resourcedictionary-key">
+            <SolidColorBrush x:Key="b" Color="#80FF0000"/><PathGeometry x:Key="g" Figures="M 1,1 L 30,9 9,30 Z"/>
+            </ResourceDictionary>)");
+    return job;
+}
+
+std::string fuzzImagePath(std::string_view source, std::string_view attributes) {
+    return cmnFormat(
+        "<Path Data='M 2,2 H 60 V 50 H 2 Z'><Path.Fill><ImageBrush ImageSource='%s' Viewbox='0,0,8,8' "
+        "Viewport='3,3,30,20' ViewboxUnits='Absolute' ViewportUnits='Absolute' %s/></Path.Fill></Path>",
+        source, attributes);
+}
+
+fuzzBytes fuzzSmallTrueType(const char* installed, int glyphCount) {
+    const testSfnt whole = testSfnt::parse(testInstalledFont(installed));
+    testSfnt font;
+    for (const char* tag : {"head", "hhea", "maxp", "OS/2", "cvt ", "fpgm", "prep", "glyf", "loca", "hmtx"}) {
+        font.tables[tag] = whole.tables.at(tag);
+    }
+    const auto count = size_t(glyphCount);
+    const bool longOffsets = cmnByteView(font.tables["head"]).u16(50) != 0;
+    const cmnByteView loca(whole.tables.at("loca"));
+    font.tables["glyf"].resize(longOffsets ? loca.u32(4 * count) : 2 * loca.u16(2 * count));
+    font.tables["loca"].resize((count + 1) * (longOffsets ? 4 : 2));
+    font.tables["hmtx"].resize(4 * count);
+    font.tables["cmap"] = testCmap({{3, 1, testSegmentMap('A', 'A' + glyphCount - 5, 4)}});
+    font.tables["name"] = testNames({{3, 1, 0x409, 1, u"Small"}, {3, 1, 0x409, 4, u"Small Regular"}});
+    return font.setWord("maxp", 4, glyphCount).setWord("hhea", 34, glyphCount).build();
+}
+
+fuzzBytes fuzzSmallOpenType() {
+    testSfnt font =
+        testCff{.glyphs = {"endchar", "600 0 50 400 50 hstem 10 80 vstem 10 hmoveto 0 callsubr -107 callgsubr endchar",
+                           "0 20 hstemhm 5 30 hintmask #C0 9 9 rmoveto 99 200 300 50 80 -250 rrcurveto endchar"},
+                .fontDicts = {{"-10 10 490 10 BlueValues 80 StdVW", std::vector<std::string>(108, "80 vlineto return")}},
+                .globalSubrs = {"300 400 -300 hlineto return"}}
+            .wrap();
+    font.tables["cmap"] = testCmap({{3, 1, testSegmentMap('A', 'B', 1)}});
+    return font.build();
+}
+
+fuzzBytes fuzzBuiltInProfile(const char* name) {
+    std::span<const uint8_t> bytes;
+    palResourceLoadA(kPalThisModule, "Profiles", name, bytes);
+    return {bytes.begin(), bytes.end()};
+}
