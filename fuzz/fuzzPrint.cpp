@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "common/cmnByteView.h"
+#include "common/cmnFormat.h"
 #include "platform/palResource.h"
 #include "support/bilevel/testBilevel.h"
 #include "support/fontdata/testPostScript.h"
@@ -48,7 +50,7 @@ public:
         const bool halftoned = choices.oneIn(4);
         media = [this, halftoned](VnoMediaFormat_t& answer) {
             answer.flags |= VNO_MEDIA_FORMAT2;
-            answer.format2 = testRasterFormat(2, VNO_FORMAT_SGRAY | VNO_FORMAT_WHITE_HI, 8, 1, 8);
+            answer.format2 = testRasterFormat(2, VNO_FORMAT_SRGB | VNO_FORMAT_WHITE_HI, 24, 1, 24);
             if (halftoned) {
                 answer.format1 = answer.format2 = bilevel_;
             }
@@ -173,16 +175,18 @@ fuzzBytes fuzzSmallTrueType(const char* installed, int glyphCount) {
     font.tables["loca"].resize((count + 1) * (longOffsets ? 4 : 2));
     font.tables["hmtx"].resize(4 * count);
     font.tables["cmap"] = testCmap({{3, 1, testSegmentMap('A', 'A' + glyphCount - 5, 4)}});
+    font.tables["post"] = testLongs({0x30000}) + testData(28);
     font.tables["name"] = testNames({{3, 1, 0x409, 1, u"Small"}, {3, 1, 0x409, 4, u"Small Regular"}});
     return font.setWord("maxp", 4, glyphCount).setWord("hhea", 34, glyphCount).build();
 }
 
 fuzzBytes fuzzSmallOpenType() {
     testSfnt font =
-        testCff{.glyphs = {"endchar", "600 0 50 400 50 hstem 10 80 vstem 10 hmoveto 0 callsubr -107 callgsubr endchar",
-                           "0 20 hstemhm 5 30 hintmask #C0 9 9 rmoveto 99 200 300 50 80 -250 rrcurveto endchar"},
-                .fontDicts = {{"-10 10 490 10 BlueValues 80 StdVW", std::vector<std::string>(108, "80 vlineto return")}},
-                .globalSubrs = {"300 400 -300 hlineto return"}}
+        testCff{
+            .glyphs = {"endchar", "600 0 50 400 50 hstem 10 80 vstem 10 hmoveto 0 callsubr -107 callgsubr endchar",
+                       "0 20 hstem 5 30 hintmask #C0 9 9 rmoveto 99 200 300 50 80 -250 rrcurveto endchar"},
+            .fontDicts = {{"-10 10 490 10 BlueValues 80 StdVW", std::vector<std::string>(108, "80 vlineto return")}},
+            .globalSubrs = {"300 400 -300 hlineto return"}}
             .wrap();
     font.tables["cmap"] = testCmap({{3, 1, testSegmentMap('A', 'B', 1)}});
     return font.build();

@@ -30,4 +30,6 @@ extern const fuzzTarget kFuzzIcc, kFuzzWcs, kFuzzScreens;
 // Ends the program with a message when there is none of that name.
 const fuzzTarget& fuzzTargetFind(std::string_view name);
 
-inline std::string_view fuzzText(fuzzInput input) { return {reinterpret_cast<const char*>(input.data()), input.size()}; }
+inline std::string_view fuzzText(fuzzInput input) {
+    return {reinterpret_cast<const char*>(input.data()), input.size()};
+}

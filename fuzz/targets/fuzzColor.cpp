@@ -54,7 +54,9 @@ void colorsPrint(const fuzzBytes& file, unsigned channels, size_t variant) {
     }
     content += "'/>" + fuzzImagePath("{ColorConvertedBitmap /i.jpg /p.icc}");
     testPackage job(kFuzzStored);
-    job.part("/p.icc", file).part("/i.jpg", testJpeg{testRaster::noise(4, 4, channels == 1 || channels == 4 ? int(channels) : 3, 8)}.bytes());
+    job.part("/p.icc", file)
+        .part("/i.jpg",
+              testJpeg{testRaster::noise(4, 4, channels == 1 || channels == 4 ? int(channels) : 3, 8)}.bytes());
     fuzzPrint(job.page(testPageMarkup(64, 64, content), {"/p.icc", "/i.jpg"}).bytes(), variant);
 }
 
@@ -121,9 +123,11 @@ fuzzSeeds iccSeeds() {
     return {fuzzBuiltInProfile("sRGB.icm"),
             fuzzBuiltInProfile("scRGB.icm"),
             fuzzBuiltInProfile("scGray.icm"),
-            tableProfile(header(kCmmVersion2, kCmmOutputClass, kCmmCmyk, kCmmLab), legacyTable(4, 3, true), legacyTable(3, 4, true)),
+            tableProfile(header(kCmmVersion2, kCmmOutputClass, kCmmCmyk, kCmmLab), legacyTable(4, 3, true),
+                         legacyTable(3, 4, true)),
             tableProfile(header(kCmmVersion2, kCmmInputClass, kCmmRgb, kCmmXyz), legacyTable(3, 3, false), {}),
-            tableProfile(header(kCmmVersion2, kCmmOutputClass, cmnTag("6CLR"), kCmmLab), legacyTable(6, 3, true), legacyTable(3, 6, true)),
+            tableProfile(header(kCmmVersion2, kCmmOutputClass, cmnTag("6CLR"), kCmmLab), legacyTable(6, 3, true),
+                         legacyTable(3, 6, true)),
             tableProfile(header(kCmmVersion4, kCmmDisplayClass, kCmmRgb, kCmmXyz), forward, inverse),
             tableProfile(header(kCmmVersion4, kCmmLinkClass, kCmmRgb, kCmmRgb), forward, {}),
             tableProfile(header(kCmmVersion4, kCmmAbstractClass, kCmmLab, kCmmLab), forward, {})};
@@ -138,7 +142,8 @@ std::string element(const std::string& name, const std::string& content, const s
 std::string deviceModel(const std::string& device, const std::string& data, const std::string& inDevice = "",
                         const std::string& plugIn = "") {
     return element("cdm:ColorDeviceModel", element("cdm:Description", "<wcs:Text xml:lang='en'>Seed</wcs:Text>") +
-                                               element(device, inDevice + element("cdm:MeasurementData", data)) + plugIn);
+                                               element(device, inDevice + element("cdm:MeasurementData", data)) +
+                                               plugIn);
 }
 
 std::string plugIn(const std::string& name, const std::string& data) {
@@ -147,12 +152,14 @@ std::string plugIn(const std::string& name, const std::string& data) {
 
 constexpr const char* kPrimaries =
     "<cdm:WhitePrimary X='95' Y='100' Z='109'/><cdm:RedPrimary X='41' Y='21' Z='2'/>"
-    "<cdm:GreenPrimary X='36' Y='72' Z='12'/><cdm:BluePrimary X='18' Y='7' Z='95'/><cdm:BlackPrimary X='0' Y='0' Z='0'/>";
+    "<cdm:GreenPrimary X='36' Y='72' Z='12'/><cdm:BluePrimary X='18' Y='7' Z='95'/><cdm:BlackPrimary X='0' Y='0' "
+    "Z='0'/>";
 
 std::string virtualDevice() {
     return deviceModel("cdm:RGBVirtualDevice",
-                       std::string(kPrimaries) + "<cdm:GammaOffsetGainLinearGain Gamma='2.4' Offset='0.05' Gain='0.95' "
-                                                 "LinearGain='0.08' TransitionPoint='0.04'/>");
+                       std::string(kPrimaries) +
+                           "<cdm:GammaOffsetGainLinearGain Gamma='2.4' Offset='0.05' Gain='0.95' "
+                           "LinearGain='0.08' TransitionPoint='0.04'/>");
 }
 
 // A grid of `steps` levels for each channel of a device that mixes sRGB's primaries, by light or by ink.
@@ -167,7 +174,9 @@ std::string samples(const std::string& space, std::string_view channels, int ste
             values += cmnFormat(" %s='%d'", channels.substr(size_t(channel), 1), int(level * (isInk ? 100 : 255)));
             light[channel] = 0.02 + 0.98 * std::pow(isInk ? 1 - level : level, 2);
         }
-        const auto mix = [&](double r, double g, double b) { return (r * light[0] + g * light[1] + b * light[2]) * light[3]; };
+        const auto mix = [&](double r, double g, double b) {
+            return (r * light[0] + g * light[1] + b * light[2]) * light[3];
+        };
         text += cmnFormat("<cdm:Sample><%s%s/><cdm:CIEXYZ X='%.1f' Y='%.1f' Z='%.1f'/></cdm:Sample>", space, values,
                           mix(41, 36, 18), mix(21, 72, 7), mix(2, 12, 95));
     }
@@ -228,10 +237,12 @@ fuzzSeeds wcsSeeds() {
         seeds.push_back(testBytes(document));
     }
     for (const char* program : kPrograms) {
-        const std::string procedure = element("Procedure", element("ObjectList", program, " Type='1'"), " StimulusCodes='Lab'");
-        seeds.push_back(testBytes(element(
-            "gmm:GamutMapModel", element("gmm:DefaultBaselineGamutMapModel", "SGCK") +
-                                     plugIn("gmm:PlugInGamutMapModel", element("zel:GamutMappingConfiguration", procedure)))));
+        const std::string procedure =
+            element("Procedure", element("ObjectList", program, " Type='1'"), " StimulusCodes='Lab'");
+        seeds.push_back(
+            testBytes(element("gmm:GamutMapModel", element("gmm:DefaultBaselineGamutMapModel", "SGCK") +
+                                                       plugIn("gmm:PlugInGamutMapModel",
+                                                              element("zel:GamutMappingConfiguration", procedure)))));
     }
     return seeds;
 }

@@ -84,7 +84,7 @@ bool glyphsMake(fuzzInput input, tvlFontFormat format) {
 void textPrint(fuzzInput input) {
     const std::string page = testPageMarkup(64, 64, R"(
         <Glyphs FontUri="/f.ttf" FontRenderingEmSize="16" OriginX="2" OriginY="20" Fill="#000000" UnicodeString="AB"/>
-        <Glyphs FontUri="/f.ttf" FontRenderingEmSize="30" OriginX="2" OriginY="40" Fill="#80FF0000" Indices="1;2;4"
+        <Glyphs FontUri="/f.ttf" FontRenderingEmSize="30" OriginX="2" OriginY="40" Fill="#80FF0000" Indices="1;2;0"
                 IsSideways="true" StyleSimulations="BoldItalicSimulation"/>
         <Glyphs FontUri="/f.ttf" FontRenderingEmSize="3000" OriginX="0" OriginY="60" Fill="#0000FF" Indices="1"/>)");
     fuzzPrint(testPackage(kFuzzStored).part("/f.ttf", fuzzText(input)).page(page, {"/f.ttf"}).bytes(), input.size());
@@ -103,16 +103,20 @@ bool runPostScript(fuzzInput input) { return glyphsMake(input, tvlFontFormat::Po
 
 bool runCff(fuzzInput input) { return fuzzText(input).starts_with('\x01') ? runPostScript(input) : runSfnt(input); }
 
+testSfnt mapped(testSfnt font) {
+    font.tables["cmap"] = testCmap({{3, 1, testSegmentMap('A', 'C', 0)}, {3, 10, testGroupMap('A', 'C', 0)}});
+    return font;
+}
+
 testSfnt smallFont(const testData& instructions = {}) {
     const testContour curve = {{100, 100}, {100, 900, false}, {900, 900, false}, {900, 500}};
-    testSfnt font = testTrueType({testSimpleGlyph({testRectangle(0, 0, 500, 700)}),
-                                  testSimpleGlyph({curve, testRectangle(300, 400, 500, 600)}, instructions),
-                                  testCompositeGlyph(testWords({0x2B, 0, 50, 50, 0x2000, 0x81, 1, 1, 2, 0x3000, 0x1000,
-                                                                -0x1000, 0x3000}))});
-    font.tables["cmap"] = testCmap({{3, 1, testSegmentMap('A', 'B', 1)}, {3, 10, testGroupMap('A', 'B', 1)}});
+    testSfnt font = testTrueType(
+        {testSimpleGlyph({testRectangle(0, 0, 500, 700)}),
+         testSimpleGlyph({curve, testRectangle(300, 400, 500, 600)}, instructions),
+         testCompositeGlyph(testWords({0x2B, 0, 50, 50, 0x2000, 0x81, 1, 1, 2, 0x3000, 0x1000, -0x1000, 0x3000}))});
     font.tables["name"] = testNames({{3, 1, 0x409, 1, u"Small"}});
     font.tables["cvt "] = testWords({0, 64, 500, -700});
-    return font;
+    return mapped(font);
 }
 
 fuzzSeeds trueTypeSeeds() {
@@ -121,7 +125,8 @@ fuzzSeeds trueTypeSeeds() {
     testSfnt vertical = smallFont(), strikes = smallFont();
     vertical.tables["vhea"] = vertical.tables["hhea"];
     vertical.tables["vmtx"] = vertical.tables["hmtx"];
-    vertical.tables["cmap"] = testCmap({{3, 0, testSegmentMap(0xF041, 0xF042, 1)}, {1, 0, testWords({6, 14, 0, 65, 2, 1, 2})}});
+    vertical.tables["cmap"] =
+        testCmap({{3, 0, testSegmentMap(0xF041, 0xF042, 1)}, {1, 0, testWords({6, 14, 0, 65, 2, 1, 2})}});
     strikes.tables["EBDT"] = testLongs({0x20000}) + testData{2, 3, 1, 2, 5, 0xC0, 0x60};
     strikes.tables["EBLC"] = testLongs({0x20000, 1, 56, 0, 1, 0}) + testData(24) + testWords({1, 1, 0x1010, 0x101}) +
                              testWords({1, 1, 0, 8, 1, 1, 0, 4}) + testLongs({0, 7});
@@ -148,13 +153,15 @@ fuzzSeeds cffSeeds() {
         {.glyphs = {subroutine, subroutine, bar},
          .fontDicts = {{"", {"90 hlineto return"}, "0.002 0 0 0.002 0 0 FontMatrix"}, {"", {"30 hlineto return"}}},
          .fdSelect = {3, 0, 2, 0, 0, 0, 0, 1, 1, 0, 3}},
-        {.glyphs = {"0 hmoveto 100 400 1 blend 90 hlineto endchar"}, .topDict = "2 200 4 391 392 MultipleMaster",
-         .strings = {testType2("endchar"), testType2("endchar")}},
+        {.glyphs = {"0 hmoveto 100 400 1 blend 90 hlineto endchar"},
+         .topDict = "2 200 4 391 392 MultipleMaster",
+         .strings = {testType2("2 0 1 load 0 get 100 sub 400 div 1 put 1 0 1 1 store endchar"),
+                     testType2("1 1 1 load 1 1 get sub 0 put 0 0 0 2 store endchar")}},
     };
     fuzzSeeds seeds = {fuzzSmallOpenType()};
     for (const testCff& font : fonts) {
         seeds.push_back(font.build());
-        seeds.push_back(font.wrap().build());
+        seeds.push_back(mapped(font.wrap()).build());
     }
     return seeds;
 }
@@ -162,7 +169,8 @@ fuzzSeeds cffSeeds() {
 fuzzSeeds type1Seeds() {
     const testType1 font{
         .glyphs = {{".notdef", "0 500 hsbw endchar"},
-                   {"A", "20 600 hsbw 0 50 hstem 10 80 vstem 0 hmoveto 0 callsubr 9 90 90 9 vhcurveto closepath endchar"},
+                   {"A",
+                    "20 600 hsbw 0 50 hstem 10 80 vstem 0 hmoveto 0 callsubr 9 90 90 9 vhcurveto closepath endchar"},
                    {"B", "0 0 600 0 sbw 9 9 rmoveto 900 3 div 50 60 70 -80 90 rrcurveto closepath endchar"},
                    {"C", "0 600 hsbw 30 40 50 65 66 seac"},
                    {"D", "0 600 hsbw 1 1 3 callothersubr pop callsubr 0 hmoveto 0 callsubr closepath endchar"}},

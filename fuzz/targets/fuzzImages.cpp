@@ -32,11 +32,13 @@ fuzzSeeds pngSeeds() {
     const testPng files[] = {
         {.raster = noise(1, 1)},
         {.raster = noise(1, 4), .chunks = {{"tRNS", {0, 3}}}, .interlaced = true},
-        {.raster = noise(1, 8), .chunks = {{"iCCP", [] {
-                                                testOctets data = testDeflate(grayProfile());
-                                                data.insert(data.begin(), {'p', 0, 0});
-                                                return data;
-                                            }()}}},
+        {.raster = noise(1, 8),
+         .chunks = {{"iCCP",
+                     [] {
+                         testOctets data = testDeflate(grayProfile());
+                         data.insert(data.begin(), {'p', 0, 0});
+                         return data;
+                     }()}}},
         {.raster = noise(1, 2), .palette = noise(3, 8).part(0, 0, 4, 1).bytes(), .chunks = {{"tRNS", {0, 128}}}},
         {.raster = noise(2, 16)},
         {.raster = noise(3, 8), .chunks = {{"pHYs", {0, 0, 14, 0, 0, 0, 20, 0, 1}}, {"tRNS", {0, 1, 0, 2, 0, 3}}}},
@@ -62,7 +64,7 @@ fuzzSeeds jpegSeeds() {
     return {testJpeg{.raster = noise(1, 8), .markers = {marker(2, "ICC_PROFILE\0\1\1"sv, grayProfile())}}.bytes(),
             testJpeg{.raster = noise(3, 8), .densityUnit = 1, .density = 72, .restartRows = 1}.bytes(),
             testJpeg{.raster = noise(3, 8), .markers = {marker(1, "Exif\0\0"sv, exif)}}.bytes(),
-            testJpeg{.raster = noise(4, 8)}.bytes(), testJpeg{.raster = noise(4, 8), .ycck = true}.bytes()};
+            testJpeg{.raster = noise(4, 8)}.bytes()};
 }
 
 fuzzSeeds tiffSeeds() {

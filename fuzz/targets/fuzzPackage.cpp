@@ -2,6 +2,7 @@
 
 #include "common/stream/cmnStreamMem.h"
 #include "fuzzPrint.h"
+#include "support/basic/testFolders.h"
 #include "support/image/testImageFiles.h"
 #include "support/job/testJobRun.h"
 #include "support/job/testTicket.h"

@@ -38,8 +38,11 @@ bool screensUse(fuzzInput input, std::span<const VnxHalftoneChannel_t> channels)
         .y = -1,
         .planeCount = 1,
         .planes = {{.width = kWidth, .height = kHeight, .stride = kWidth * count, .data = samples.data()}}};
-    return textureMake([&](VnoTexture_t& made) { return VnxHalftoneTextureImage(owner.get(), nullptr, &image, &made); }) &&
-           textureMake([&](VnoTexture_t& made) { return VnxHalftoneTextureColor(owner.get(), nullptr, samples.data(), &made); });
+    return textureMake(
+               [&](VnoTexture_t& made) { return VnxHalftoneTextureImage(owner.get(), nullptr, &image, &made); }) &&
+           textureMake([&](VnoTexture_t& made) {
+               return VnxHalftoneTextureColor(owner.get(), nullptr, samples.data(), &made);
+           });
 }
 
 bool run(fuzzInput input) {

@@ -52,14 +52,15 @@ std::string nUp(const char* feature, int pages, const char* direction, const cha
 }
 
 std::string exception(const char* feature, const char* option, const char* usage, const std::string& more) {
-    const Settings pages = Settings().with("zel:Pages", "1, 2-3");
+    const Settings pages = Settings().with("zel:Pages", "1, 3");
     return pages.parameters +
            testFeature(feature, option, "", testFeature("zel:ExceptionUsage", usage, pages.properties) + more);
 }
 
 std::vector<std::string> layouts() {
-    const std::string media = testFeature(
-        "psk:PageMediaSize", "psk:ISOA8", testScored("psk:MediaSizeWidth", 30000) + testScored("psk:MediaSizeHeight", 40000));
+    const std::string media =
+        testFeature("psk:PageMediaSize", "psk:ISOA6",
+                    testScored("psk:MediaSizeWidth", 30000) + testScored("psk:MediaSizeHeight", 40000));
     const std::string paper = testMediaAndBin("psk:Bond", 2);
     const std::string duplex = testFeature("psk:JobDuplexAllDocumentsContiguously", "psk:TwoSidedShortEdge",
                                            testScored("psk:DuplexMode", "Manual"));
@@ -67,50 +68,74 @@ std::vector<std::string> layouts() {
         nUp("psk:DocumentNUp", 4, "psk:RightBottom", "zel:On") + media,
         nUp("psk:JobNUpAllDocumentsContiguously", 6, "psk:TopLeft", "zel:Corner") + duplex,
         nUp("psk:DocumentNUp", 2, "psk:LeftTop", "zel:Grid") + testFeature("psk:PageOrientation", "psk:Landscape"),
-        Settings().with("psk:BindingGutter", 900).with("zel:SignaturePages", 4).feature("psk:DocumentBinding", "psk:Booklet") +
+        Settings()
+                .with("psk:BindingGutter", 900)
+                .with("zel:SignaturePages", 4)
+                .feature("psk:DocumentBinding", "psk:Booklet") +
             testFeature("psk:JobPageOrder", "psk:Reverse"),
         Settings().with("psk:BindingGutter", 900).feature("psk:JobBindAllDocuments", "psk:BindLeft") + duplex +
             testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide"),
         testFeature("psk:PagePoster", "", testScored("psk:SheetsPerPage", 4)) +
             testFeature("psk:PageMirrorImage", "psk:MirrorImageWidth") + testResolution(120),
-        Settings().with("psk:OffsetWidth", 500).with("psk:OffsetHeight", -500).with("psk:ScaleWidth", 50)
+        Settings()
+                .with("psk:OffsetWidth", 500)
+                .with("psk:OffsetHeight", -500)
+                .with("psk:ScaleWidth", 50)
                 .with("psk:ScaleHeight", 150)
-                .feature("psk:PageScaling", "psk:Custom", testFeature("psk:ScaleOffsetAlignment", "psk:Center")) + media,
+                .feature("psk:PageScaling", "psk:Custom", testFeature("psk:ScaleOffsetAlignment", "psk:Center")) +
+            media,
         testFeature("psk:PageScaling", "psk:FitApplicationMediaSizeToPageImageableSize") +
-            Settings().with("psk:MediaSizeWidth", 20000).with("psk:MediaSizeHeight", 9000)
-                .feature("psk:PageMediaSize", "psk:CustomMediaSize") + testFeature("psk:PageBorderless", "psk:Borderless"),
+            Settings()
+                .with("psk:MediaSizeWidth", 20000)
+                .with("psk:MediaSizeHeight", 9000)
+                .feature("psk:PageMediaSize", "psk:CustomMediaSize") +
+            testFeature("psk:PageBorderless", "psk:Borderless"),
         testParameter("psk:JobCopiesAllDocuments", 2) + testParameter("psk:DocumentCopiesAllPages", 2) +
             testParameter("psk:PageCopies", 2) + testFeature("psk:DocumentCollate", "psk:Collated") +
-            testFeature("psk:JobCollateAllDocuments", "psk:Uncollated") + testParameter("psk:DocumentPageRanges", "1-2,3"),
+            testFeature("psk:JobCollateAllDocuments", "psk:Uncollated") +
+            testParameter("psk:DocumentPageRanges", "1-2,3"),
         testFeature("zel:DocumentCoverFront", "zel:PrintBoth", "", paper) +
             testFeature("zel:DocumentCoverBack", "zel:BlankCover", "", paper) +
             testFeature("zel:DocumentInterleaves", "zel:DuplicateInterleaves", "", paper),
         exception("zel:DocumentMediaException1", "", "zel:SpecifiedPages", paper) + duplex,
-        exception("zel:DocumentBlankSheetException1", "zel:BeforeAndAfter", "zel:OddPages", paper),
-        testFeature("psk:PageOutputColor", "psk:Monochrome", testScored("psk:DeviceBitsPerPixel", 1)) +
-            testFeature("psk:PageNegativeImage", "psk:Negative") + testFeature("zel:PageBlackText", "zel:On") +
+        exception("zel:DocumentBlankSheetException1", "zel:AfterExceptionPages", "zel:OddPages", paper),
+        testFeature("psk:PageOutputColor", "psk:Monochrome",
+                    testScored("psk:DeviceBitsPerPixel", 1) + testScored("psk:DriverBitsPerPixel", 8)) +
+            testFeature("psk:PageNegativeImage", "psk:Negative") + testFeature("zel:PageBlackText", "zel:BlackText") +
             testFeature("psk:PageBlendColorSpace", "psk:scRGB") + testFeature("zel:PageRotate180", "zel:Rotate180") +
             testFeature("psk:JobInputBin", "psk:Manual") + testFeature("psk:PageMediaType", "psk:Plain") +
-            testParameter("psk:JobName", "n") + testParameter("psk:JobComment", "c") +
-            testParameter("zel:DocumentStartOCMData", "AAEC"),
+            testElement("Property", "psk:JobName", testValue("string", "n")) + testParameter("psk:JobComment", "c") +
+            testElement("Property", "zel:DocumentStartOCMData",
+                        testElement("Property", "zel:DataType", testValue("string", "BinaryBase64")) +
+                            testElement("Property", "zel:OCMData0", testValue("string", "AAEC"))),
     };
 }
 
 std::vector<std::string> contents() {
-    const std::string overlay = testScored("zel:File", "o", embedded(testPackage(kFuzzStored).page(page(30, 30)).bytes()));
+    const std::string overlay =
+        testScored("zel:File", "o", embedded(testPackage(kFuzzStored).page(page(30, 30)).bytes()));
     const Settings image = Settings()
                                .with("zel:File", "i", embedded(testPng{testRaster::noise(3, 2, 3, 8)}.bytes()))
-                               .with("zel:Transparency", 30).with("zel:ScaleWidth", 200).with("zel:ScaleHeight", 300);
+                               .with("zel:Transparency", 30)
+                               .with("zel:ScaleWidth", 200)
+                               .with("zel:ScaleHeight", 300);
     const Settings text = Settings()
-                              .with("psk:Text", "AB").with("zel:Font", "f", embedded(fuzzSmallOpenType()))
-                              .with("psk:FontSize", 12).with("psk:FontColor", "#80FF0000").with("psk:Angle", 30)
-                              .with("psk:Transparency", 20).with("psk:OriginWidth", 900).with("psk:OriginHeight", 900);
+                              .with("psk:Text", "AB")
+                              .with("zel:Font", "f", embedded(fuzzSmallOpenType()))
+                              .with("psk:FontSize", 12)
+                              .with("psk:FontColor", "#80FF0000")
+                              .with("psk:Angle", 30)
+                              .with("psk:Transparency", 20)
+                              .with("psk:OriginWidth", 900)
+                              .with("psk:OriginHeight", 900);
     const auto placed = [](const char* placement) { return testFeature("zel:Placement", placement); };
     return {
-        image.feature("psk:PageWatermark", "zel:Image", placed("zel:Tiled") + testFeature("psk:Layering", "psk:Underlay")),
+        image.feature("psk:PageWatermark", "zel:Image",
+                      placed("zel:Tiled") + testFeature("psk:Layering", "psk:Underlay")),
         image.feature("zel:DocumentWatermarkException1", "zel:Image",
                       placed("zel:ScaleToPage") + testFeature("zel:ExceptionUsage", "zel:EvenPages")),
-        text.feature("psk:PageWatermark", "psk:Text", placed("zel:Center") + testFeature("zel:Usage", "zel:FirstPageOnly")),
+        text.feature("psk:PageWatermark", "psk:Text",
+                     placed("zel:Center") + testFeature("zel:Usage", "zel:FirstPageOnly")),
         text.feature("psk:PageWatermark", "psk:Text", placed("zel:Tiled") + testFeature("zel:Outline", "zel:On")),
         testFeature("zel:DocumentOverlay", "zel:Include", "", testFeature("zel:Overlay", "", overlay)),
     };

@@ -1,5 +1,6 @@
 #include "common/cmnGeometry.h"
 
+#include <array>
 #include <numbers>
 #include <optional>
 
