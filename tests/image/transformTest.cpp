@@ -189,6 +189,11 @@ void expectMargins() {
     EXPECT_EQ(tile({1, 1, 1, 1}).area, (cmnRect_t{-1, -1, 4, 3}));
     request.clip = {2, 0, 3, 1};
     EXPECT_EQ(tile({1, 0, 1, 1}).values, (Values{2, 3, 3, 5, 6, 6}));
+    // A band that holds nothing of the tile but its margin.
+    request.clip = {0, 2, 3, 3};
+    EXPECT_EQ(tile({0, 0, 0, 1}).area, (cmnRect_t{0, 1, 3, 3}));
+    request.clip = {0, -1, 3, 0};
+    EXPECT_EQ(tile({0, 1, 0, 0}).area, (cmnRect_t{0, -1, 3, 1}));
     request = job.request(image, turn(0.1f, 0.1f, 0));
     EXPECT_EQ(tile({0, 0, 1, 0}).area, (cmnRect_t{0, 0, 2, 1}));
 }

@@ -55,10 +55,8 @@ void widenIntoImage(int32_t& low, int32_t& high, int32_t extent, int32_t& lowBor
     // A border needs a pixel to repeat.
     if (low == high && lowBorder) {
         ++high;
-        lowBorder = 0;
     } else if (low == high && highBorder) {
         --low;
-        highBorder = 0;
     }
 }
 
