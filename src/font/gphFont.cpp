@@ -65,7 +65,7 @@ void gphFont::enumFaces() {
     const cmnByteView header(bytes);
     uint32_t count = 1;
     if (cmnSfntIsCollection(header)) {
-        count = header.u32(8);
+        count = cmnSfntFaceCount(header);
         if (count > kMaxFaces || kCollectionHeaderSize + 4 * count > partSize) {
             cmnErrorLog::Throw(cmnErrorCategory::Font, cmnErrorCode::Invalid, "gphFont::enumFaces",
                                "%ls: [M2.39]: Invalid font collection; numFonts: %u", name(), count);

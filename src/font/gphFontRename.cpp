@@ -20,12 +20,11 @@ struct NameGroup {
 };
 
 constexpr NameGroup kGroups[] = {
-    {1, 0, kFamilyNarrow, kStyleNarrow},
-    {3, 1, kFamilyWide, kStyleWide},
-    {3, 0, kFamilyWide, kFamilyWide},
+    {kSfntMac, kSfntMacRoman, kFamilyNarrow, kStyleNarrow},
+    {kSfntWindows, kSfntUcs2, kFamilyWide, kStyleWide},
+    {kSfntWindows, kSfntSymbol, kFamilyWide, kFamilyWide},
 };
-constexpr uint16_t kStyleNameId = 2;
-constexpr uint16_t kNameIds[] = {1, kStyleNameId, 3, 4, 6};
+constexpr uint16_t kNameIds[] = {kSfntFamily, kSfntStyle, kSfntUniqueName, kSfntFullName, kSfntPostScriptName};
 constexpr uint16_t kRecordCount = std::size(kGroups) * std::size(kNameIds);
 constexpr uint16_t kStorageOffset = 6 + 12 * kRecordCount;
 static_assert(kStorageOffset + kStyleNarrow.offset + kStyleNarrow.length <= kGphNameTableSize);
@@ -53,7 +52,7 @@ void writeNameTable(uint8_t* out, cmnStringView family) {
     out = put<2>(out, 0, kRecordCount, kStorageOffset);
     for (const NameGroup& group : kGroups) {
         for (const uint16_t id : kNameIds) {
-            const Text text = id == kStyleNameId ? group.style : group.family;
+            const Text text = id == kSfntStyle ? group.style : group.family;
             out = put<2>(out, group.platform, group.encoding, 0, id, text.length, text.offset);
         }
     }

@@ -5,15 +5,13 @@
 
 namespace {
 
-constexpr float kGdiBoldFraction = 0.02f;
-
 palRect_t toPlatform(const cmnRect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
 
 }  // namespace
 
 gphFontRipGdi::gphFontRipGdi(gphMemMgr& memMgr, const cfgBase& config, const gphOut* out, std::unique_ptr<palGdi> gdi)
     : gphFontRip(memMgr, config, out), gdi_(std::move(gdi)) {
-    emboldening_.fraction = kGdiBoldFraction;
+    emboldening_.fraction = gphFontStrike::kGdiBoldFraction;
 }
 
 // GDI applies the world transform to glyph and position alike, so the position is taken back through the part that is

@@ -35,6 +35,8 @@ public:
     static constexpr int32_t kBitmapLimit = 1024;
     // GDI takes whole numbers, so its font is this many times the em size, under a transform that much smaller.
     static constexpr float kGdiScale = 1000;
+    // Of the em, what GDI adds to a face that is not bold.
+    static constexpr float kGdiBoldFraction = 0.02f;
 
     // `placement` maps the units of the em size to pixels.
     gphFontStrike(const gphFontFace& face, const gphFontSetting_t& setting, const cmnMatrix_t& placement = {},

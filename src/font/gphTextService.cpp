@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr float kBoldFraction = 0.02f;
 constexpr uint16_t kMatrixShift = 12;
 
 cmnRect_t fromPlatform(const palRect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
@@ -22,15 +21,11 @@ cmnByteView tableOf(cmnByteView file, const cmnSfntDirectory& directory, uint32_
 }
 
 cmnString familyOf(cmnByteView nameTable) {
-    constexpr uint16_t kWindows = 3, kFamily = 1, kStorageOffset = 4;
     cmnString family;
     for (uint32_t i = 0; i < cmnSfntName_t::count(nameTable) && family.empty(); ++i) {
         const cmnSfntName_t name = cmnSfntName_t::read(nameTable, i);
-        if (name.platform == kWindows && name.nameId == kFamily) {
-            const cmnByteView text = nameTable.sub(nameTable.u16(kStorageOffset) + name.offset, name.length);
-            for (size_t offset = 0; offset + 1 < text.size(); offset += 2) {
-                family += char16_t(text.u16(offset));
-            }
+        if (name.platform == kSfntWindows && name.nameId == kSfntFamily) {
+            family = name.text(nameTable);
         }
     }
     return family;
@@ -54,7 +49,7 @@ palFontResource gphTextService::addFontMemResource(std::span<const uint8_t> byte
     const cmnByteView file(copy);
     decltype(faces_) found;
     try {
-        const uint32_t count = cmnSfntIsCollection(file) ? std::min<uint32_t>(file.u32(8), UINT16_MAX) : 1;
+        const uint32_t count = std::min<uint32_t>(cmnSfntFaceCount(file), UINT16_MAX);
         for (uint16_t index = 0; index < count; ++index) {
             const cmnSfntDirectory directory(file, cmnSfntFaceOffset(file, index).value_or(UINT32_MAX));
             if (cmnString family = familyOf(tableOf(file, directory, cmnTag("name"))); !family.empty()) {
@@ -146,8 +141,8 @@ bool gphTextService::select(palFont handle, const palXform_t& world) {
     request.outputType = extent < gphFontStrike::kBitmapLimit ? tvlOutputType::Bitmap : tvlOutputType::Lines;
     request.formatFlags.set(tvlFormatFlag::WindingFill, face.isTrueType);
     if (font->wantsBold && !face.isBold) {
-        request.embolden = gphEmboldenAmount(kBoldFraction);
-        selection.offset = cmnPoint_t{float(yx - xx), float(yy - xy)} * (kBoldFraction / 2);
+        request.embolden = gphEmboldenAmount(gphFontStrike::kGdiBoldFraction);
+        selection.offset = cmnPoint_t{float(yx - xx), float(yy - xy)} * (gphFontStrike::kGdiBoldFraction / 2);
     }
     selection_.reset();
     engine_.select(request);

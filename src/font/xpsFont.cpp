@@ -68,9 +68,8 @@ public:
 private:
     // By its name if it has just one, else by its description. False when that is needed and the font has none.
     bool match(const cmnOtf& font, const cfgBase& settings) {
-        constexpr uint16_t kWindows = 3, kUnicode = 1, kEnglish = 1033;
         const std::vector<cmnString> names =
-            font.getName(uint16_t(settings.deviceFontNameId()), kWindows, kUnicode, kEnglish);
+            font.getName(uint16_t(settings.deviceFontNameId()), kSfntWindows, kSfntUcs2, kSfntEnglish);
         deviceFont_ = names.size() == 1 ? settings.deviceFontName(names.front()) : nullptr;
         if (deviceFont_ || names.empty()) {
             return true;

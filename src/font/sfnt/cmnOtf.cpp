@@ -9,16 +9,6 @@
 
 namespace {
 
-constexpr uint16_t kUnicodePlatform = 0;
-constexpr uint16_t kMacPlatform = 1;
-constexpr uint16_t kIsoPlatform = 2;
-constexpr uint16_t kWindowsPlatform = 3;
-constexpr uint16_t kSymbolEncoding = 0;
-constexpr uint16_t kEnglish = 1033;
-constexpr uint16_t kKorean = 1042;
-constexpr uint16_t kNoticeName = 0;
-constexpr uint16_t kFamilyName = 1;
-
 constexpr uint32_t kOs2LengthWithFirstChar = 68;
 constexpr uint32_t kOs2LengthWithTypoMetrics = 78;
 constexpr uint16_t kOs2Italic = 0x01;
@@ -35,15 +25,15 @@ struct CmapChoice {
 };
 
 constexpr CmapChoice kCmapPreference[] = {
-    {kWindowsPlatform, 10},
-    {kWindowsPlatform, 1},
-    {kWindowsPlatform, 5, palCodePageId::Wansung},
-    {kWindowsPlatform, 4, palCodePageId::Big5},
-    {kWindowsPlatform, 3, palCodePageId::Gbk},
-    {kWindowsPlatform, 2, palCodePageId::ShiftJis},
-    {kWindowsPlatform, kSymbolEncoding},
-    {kUnicodePlatform},
-    {kMacPlatform, 0, palCodePageId::MacRoman},
+    {kSfntWindows, kSfntUcs4},
+    {kSfntWindows, kSfntUcs2},
+    {kSfntWindows, kSfntWansung, palCodePageId::Wansung},
+    {kSfntWindows, kSfntBig5, palCodePageId::Big5},
+    {kSfntWindows, kSfntGbk, palCodePageId::Gbk},
+    {kSfntWindows, kSfntShiftJis, palCodePageId::ShiftJis},
+    {kSfntWindows, kSfntSymbol},
+    {kSfntUnicode},
+    {kSfntMac, kSfntMacRoman, palCodePageId::MacRoman},
 };
 
 template <class... Args>
@@ -147,7 +137,7 @@ private:
         font_.loca_ = required("loca");
         font_.longLoca_ = font_.head_.u16(50) != 0;
         font_.wantsOrientationCheck_ =
-            std::ranges::any_of(font_.getName(kNoticeName, kWindowsPlatform, 1, kKorean),
+            std::ranges::any_of(font_.getName(kSfntNotice, kSfntWindows, kSfntUcs2, kSfntKorean),
                                 [](const cmnString& notice) { return !notice.starts_with(u"HanYang"); });
     }
 
@@ -227,7 +217,7 @@ std::optional<uint16_t> cmnOtf::lookup(uint16_t code) const {
 
 uint16_t cmnOtf::charToGlyph(char16_t code, bool fallback) const {
     std::optional<uint16_t> glyph = lookup(code);
-    const bool isSymbolFont = platform_ == kWindowsPlatform && encoding_ == kSymbolEncoding;
+    const bool isSymbolFont = platform_ == kSfntWindows && encoding_ == kSfntSymbol;
     if (!glyph && fallback && isSymbolFont && os2Length_ >= kOs2LengthWithFirstChar) {
         glyph = lookup(uint16_t(os2_.u16(64) - u' ' + code));
     }
@@ -340,19 +330,14 @@ std::vector<cmnString> cmnOtf::getName(uint16_t nameId, uint16_t platform, uint1
         if (matches(nameId, record.nameId) && matches(platform, record.platform) &&
             matches(encoding, record.encoding) && matches(language, record.language) &&
             matches(length, record.length)) {
-            const cmnByteView bytes = name_.sub(name_.u16(4) + record.offset, record.length);
-            cmnString& name = names.emplace_back();
-            for (size_t at = 0; at + 1 < bytes.size() && bytes.u16(at) != 0; at += 2) {
-                name += char16_t(bytes.u16(at));
-            }
-            units += name.size();
+            units += names.emplace_back(record.text(name_)).size();
         }
     }
     return names;
 }
 
 std::optional<cmnOtfDescription_t> cmnOtf::getDescription() const {
-    const std::vector<cmnString> names = getName(kFamilyName, kAny, kAny, kEnglish);
+    const std::vector<cmnString> names = getName(kSfntFamily, kAny, kAny, kSfntEnglish);
     if (names.empty() || os2Length_ == 0) {
         return std::nullopt;
     }
@@ -367,10 +352,10 @@ cmnStringView cmnOtf::charsetName(uint16_t platform, uint16_t encoding) {
         u"adobe-symbol-encoding", u"utf-16", u"shift-jis", u"gb2312", u"big5",           u"euc-kr",
         u"iso-2022-kr",           kUnknown,  kUnknown,     kUnknown,  u"iso-10646-ucs-4"};
     switch (platform) {
-        case kUnicodePlatform:
-        case kIsoPlatform: return kUnknown;
-        case kMacPlatform: return u"macintosh";
-        case kWindowsPlatform: return encoding < std::size(kWindows) ? kWindows[encoding] : kUnknown;
+        case kSfntUnicode:
+        case kSfntIso: return kUnknown;
+        case kSfntMac: return u"macintosh";
+        case kSfntWindows: return encoding < std::size(kWindows) ? kWindows[encoding] : kUnknown;
         default: return {};
     }
 }

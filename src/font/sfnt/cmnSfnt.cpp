@@ -4,7 +4,7 @@ std::optional<uint32_t> cmnSfntFaceOffset(cmnByteView file, uint32_t faceIndex) 
     if (!cmnSfntIsCollection(file)) {
         return 0;
     }
-    if (faceIndex >= file.u32(8)) {
+    if (faceIndex >= cmnSfntFaceCount(file)) {
         return std::nullopt;
     }
     return file.u32(12 + uint64_t(4) * faceIndex);
@@ -29,4 +29,13 @@ std::optional<cmnSfntRecord_t> cmnSfntDirectory::find(uint32_t tag) const {
 cmnSfntName_t cmnSfntName_t::read(cmnByteView nameTable, uint32_t index) {
     const cmnByteView record = nameTable.sub(6 + 12 * index, 12);
     return {record.u16(0), record.u16(2), record.u16(4), record.u16(6), record.u16(8), record.u16(10)};
+}
+
+std::u16string cmnSfntName_t::text(cmnByteView nameTable) const {
+    const cmnByteView bytes = nameTable.sub(nameTable.u16(4) + offset, length);
+    std::u16string units;
+    for (size_t at = 0; at + 1 < bytes.size() && bytes.u16(at) != 0; at += 2) {
+        units += char16_t(bytes.u16(at));
+    }
+    return units;
 }

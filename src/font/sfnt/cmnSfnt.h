@@ -5,10 +5,42 @@
 #include <algorithm>
 #include <cstdint>
 #include <optional>
+#include <string>
 
 #include "common/cmnByteView.h"
 
+// Identifiers of the 'cmap' and 'name' tables.
+enum cmnSfntPlatform : uint16_t { kSfntUnicode = 0, kSfntMac = 1, kSfntIso = 2, kSfntWindows = 3 };
+enum cmnSfntWindowsEncoding : uint16_t {
+    kSfntSymbol = 0,
+    kSfntUcs2 = 1,
+    kSfntShiftJis = 2,
+    kSfntGbk = 3,
+    kSfntBig5 = 4,
+    kSfntWansung = 5,
+    kSfntJohab = 6,
+    kSfntUcs4 = 10,
+};
+enum cmnSfntMacEncoding : uint16_t { kSfntMacRoman = 0, kSfntMacJapanese = 1 };
+enum cmnSfntLanguage : uint16_t {
+    kSfntTaiwan = 0x404,
+    kSfntEnglish = 0x409,
+    kSfntKorean = 0x412,
+    kSfntHongKong = 0xC04
+};
+enum cmnSfntNameId : uint16_t {
+    kSfntNotice = 0,
+    kSfntFamily = 1,
+    kSfntStyle = 2,
+    kSfntUniqueName = 3,
+    kSfntFullName = 4,
+    kSfntPostScriptName = 6,
+};
+
 inline bool cmnSfntIsCollection(cmnByteView file) { return file.has(0, 4) && file.u32(0) == cmnTag("ttcf"); }
+
+// As the file states it, unchecked.
+inline uint32_t cmnSfntFaceCount(cmnByteView file) { return cmnSfntIsCollection(file) ? file.u32(8) : 1; }
 
 // Where the table directory of a face starts; nothing when a collection has no such face.
 std::optional<uint32_t> cmnSfntFaceOffset(cmnByteView file, uint32_t faceIndex);
@@ -53,11 +85,14 @@ inline uint32_t cmnSfntLocation(cmnByteView loca, bool longFormat, uint32_t inde
     return longFormat ? loca.u32(4 * index) : 2 * loca.u16(2 * index);
 }
 
+// A record of the 'name' table.
 struct cmnSfntName_t {
     uint16_t platform, encoding, language, nameId, length, offset;
 
     static uint32_t count(cmnByteView nameTable) { return nameTable.u16(2); }
     static cmnSfntName_t read(cmnByteView nameTable, uint32_t index);
+    // Its string taken as UTF-16, up to the first NUL.
+    std::u16string text(cmnByteView nameTable) const;
 };
 
 // The first of `count` ascending keys that is not below `value`, or `count`. Keys that are not known to be sorted

@@ -40,7 +40,8 @@ std::unique_ptr<xamlPath> xamlGlyphs::greekToPath() {
     const gphFont::FaceRef face = renderFont_->refFace(faceIndex_);
     std::vector<cmnRectF_t> boxes;
     for (const xamlGlyphPlaced_t& placed : glyphsFlatten()) {
-        if (face->reader().hasGlyphData(placed.glyph)) {
+        // The placed box of a space is not empty: it has the strike's margin.
+        if (face->reader().hasGlyphData(placed.glyph) && !face->getGlyphBox(placed.glyph).isEmpty()) {
             boxes.push_back(placed.box);
         }
     }

@@ -105,6 +105,18 @@ TEST(tvlTtFont, FallsBackToTheUnhintedOutline) {
     }
 }
 
+TEST(tvlTtFont, ABadInstructionFailsOneGlyphASizeInPrepAndAllInFpgm) {
+    for (const auto& [table, second] : {std::pair<const char*, std::string>("prep", kTrianglePath), {"fpgm", "3006"}}) {
+        testSfnt font = testTrueType({testSimpleGlyph({kTriangle}, testProgram({1, 64, kSHPIX}))});
+        font.tables[table] = {kReserved};
+        testEngine engine = outlinesOf(font);
+        EXPECT_EQ(engine.path(0), "3006") << table;
+        EXPECT_EQ(engine.path(0), second) << table;
+        engine.setSize(32);
+        EXPECT_EQ(engine.path(0), "3006") << table;
+    }
+}
+
 TEST(tvlTtFont, EveryGlyphStartsFromWhatPrepLeft) {
     // Storage 60 is beyond what 'maxp' declares.
     const testData glyph =

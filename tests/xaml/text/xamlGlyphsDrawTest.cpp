@@ -219,6 +219,9 @@ TEST_P(xamlGlyphsDraw, IsGreekedOrVectorisedByItsSizeOnTheDevice) {
         EXPECT_GT(box.height(), 18);
         EXPECT_EQ(greeked.count(kRed), size_t(box.width() * box.height()));
     }
+    for (double x = 8; x < 9; x += 0.25) {
+        EXPECT_EQ(page.draw(testGlyphs("UnicodeString='    ' Fill='#FF0000'", 30, x)).inked(), 0u);
+    }
     // Outlines are hinted in page units, so they are compared where those are pixels.
     const std::string large = testGlyphs("UnicodeString='O' Fill='#FF0000' Clip='M0,0 H30 V64 H0 Z'", 60, 2, 55);
     EXPECT_GT(page.draw(large).inked(), 200u);

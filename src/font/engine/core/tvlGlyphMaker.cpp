@@ -9,6 +9,7 @@ namespace {
 constexpr int64_t kMaxImageSize = 0x3FFFFF - tvlGlyphRecord_t::kHeaderSize;
 constexpr uint16_t kMaxEmbolden = 32768;
 constexpr double kEmboldenUnit = 16384;
+constexpr int32_t kProbeEmSize = 84972;  // 24.8: about 332 pixels
 // Far beyond any glyph that is not broken, and small enough for 32-bit sums of a few coordinates.
 constexpr int32_t kMaxCoordinate = 1 << 26;
 
@@ -82,7 +83,7 @@ std::vector<bool> tvlGlyphMaker::probeOrientation(const Order_t& order) {
     probe.m00 = probe.m11 = 1;
     probe.m01 = probe.m10 = 0;
     probe.matrixShift = 0;
-    probe.xEmSize = probe.yEmSize = 84972;
+    probe.xEmSize = probe.yEmSize = kProbeEmSize;
     probe.emSizeShift = 8;
     probe.embolden = 0;
     try {

@@ -4,13 +4,7 @@
 
 namespace {
 
-constexpr uint16_t kMacPlatform = 1;
-constexpr uint16_t kWindowsPlatform = 3;
-constexpr uint16_t kUnicodeEncoding = 1;
-constexpr uint16_t kBig5Encoding = 4;
 constexpr uint16_t kChineseSymbolSet = 0xFFFB;
-constexpr uint16_t kTaiwanLanguage = 0x0404;
-constexpr uint16_t kHongKongLanguage = 0x0C04;
 
 struct WindowsEncoding {
     uint16_t symbolSet;
@@ -19,8 +13,9 @@ struct WindowsEncoding {
 
 // Every other encoding counts as Unicode, and every other symbol set prefers it.
 constexpr WindowsEncoding kWindowsEncodings[] = {
-    {kTvlSymbolSetUcs4, 10}, {0xFFF2, 0}, {0xFFF3, 6}, {0xFFF4, 5}, {0xFFF9, kBig5Encoding},
-    {kChineseSymbolSet, 3},  {0xFFFE, 2},
+    {kTvlSymbolSetUcs4, kSfntUcs4}, {0xFFF2, kSfntSymbol}, {0xFFF3, kSfntJohab},
+    {0xFFF4, kSfntWansung},         {0xFFF9, kSfntBig5},   {kChineseSymbolSet, kSfntGbk},
+    {0xFFFE, kSfntShiftJis},
 };
 
 constexpr uint32_t kMaxLookupSubtables = 1 << 16;
@@ -78,14 +73,14 @@ tvlTtCharMap::Ids tvlTtCharMap::choose(const tvlFontRequest_t& request, const tv
 // The subtable that the symbol set prefers, or else one of the first two that is not Mac Roman.
 tvlTtCharMap::Ids tvlTtCharMap::nearest(uint16_t symbolSet) const {
     const auto* known = std::ranges::find(kWindowsEncodings, symbolSet, &WindowsEncoding::symbolSet);
-    const Ids preferred{kWindowsPlatform, known != std::end(kWindowsEncodings) ? known->encoding : kUnicodeEncoding};
+    const Ids preferred{kSfntWindows, known != std::end(kWindowsEncodings) ? known->encoding : uint16_t(kSfntUcs2)};
     if (!name_) {
         return preferred;
     }
     // Traditional Chinese fonts file their map under Big5.
-    constexpr Ids kBig5{kWindowsPlatform, kBig5Encoding};
+    constexpr Ids kBig5{kSfntWindows, kSfntBig5};
     const uint16_t language = symbolSet == kChineseSymbolSet ? nameLanguage(kBig5) : 0;
-    const bool takesBig5 = language == kTaiwanLanguage || language == kHongKongLanguage;
+    const bool takesBig5 = language == kSfntTaiwan || language == kSfntHongKong;
 
     Ids fallback;
     for (uint32_t i = 0; i < cmnCmapRecord_t::count(*cmap_); ++i) {
@@ -94,7 +89,7 @@ tvlTtCharMap::Ids tvlTtCharMap::nearest(uint16_t symbolSet) const {
         if (ids == preferred || (takesBig5 && ids == kBig5)) {
             return ids;
         }
-        if (i < 2 && ids != Ids{kMacPlatform, 0}) {
+        if (i < 2 && ids != Ids{kSfntMac, kSfntMacRoman}) {
             fallback = ids;
         }
     }
@@ -113,11 +108,11 @@ uint16_t tvlTtCharMap::nameLanguage(Ids ids) const {
 // Codes are never converted, so only Unicode and a subtable that the caller has named can be served.
 bool tvlTtCharMap::serves(uint16_t symbolSet) const {
     const auto* known = std::ranges::find(kWindowsEncodings, ids_.encoding, &WindowsEncoding::encoding);
-    const bool isOther = ids_.platform == kWindowsPlatform && known != std::end(kWindowsEncodings);
+    const bool isOther = ids_.platform == kSfntWindows && known != std::end(kWindowsEncodings);
     switch (symbolSet) {
         case kTvlSymbolSetExplicitCmap: return true;
         case kTvlSymbolSetUcs4: return isOther && known->symbolSet == kTvlSymbolSetUcs4;
-        case kTvlSymbolSetUnicode: return !isOther && ids_ != Ids{kMacPlatform, 1};
+        case kTvlSymbolSetUnicode: return !isOther && ids_ != Ids{kSfntMac, kSfntMacJapanese};
         default: return false;
     }
 }

@@ -107,14 +107,15 @@ tvlMetrics_t tvlTtFont::glyphMetrics() {
     return {tvlBoxOf(outline.points), {metric.bearing, 0}, metric.advance, face_.unitsPerEm()};
 }
 
+// A bad instruction in 'prep' fails only the glyph that set the size; those after it come unhinted.
 void tvlTtFont::setTransform(const tvlFontRequest_t& request, const tvlTransform_t& t) {
     const auto cell = [](double value) { return tvlRoundToLong(value * kTvlOne); };
     const Size_t size{{cell(t.m00), cell(t.m01), cell(t.m10), cell(t.m11)}, request.pixelDiameter};
     if (size_ != size) {
-        size_.reset();
+        hinter_.runFontProgram();
+        size_ = size;
         scale_ = tvlTtScale_t(size.pixelsPerEm, face_.unitsPerEm(), face_.wantsWholePixelEm());
         hinter_.setSize(scale_, size.pixelDiameter);
-        size_ = size;
     }
 }
 

@@ -41,7 +41,7 @@ tvlTtHinter::tvlTtHinter(const tvlTtFace& face, tvlPool& pool)
 
 void tvlTtHinter::setSize(const tvlTtScale_t& scale, uint32_t pixelDiameter) {
     usable_ = false;
-    if (!runFontProgram()) {
+    if (!fontProgramHeld_) {
         return;
     }
     scale_ = scale;
@@ -57,7 +57,7 @@ void tvlTtHinter::setSize(const tvlTtScale_t& scale, uint32_t pixelDiameter) {
     }
 }
 
-bool tvlTtHinter::runFontProgram() {
+void tvlTtHinter::runFontProgram() {
     if (!fontProgramStatus_) {
         try {
             fontProgramHeld_ = runSetUp(tvlTtProgramKind::Font, fontProgram_, font_);
@@ -67,7 +67,6 @@ bool tvlTtHinter::runFontProgram() {
         }
     }
     tvlRequire(fontProgramStatus_ == tvlErr::Ok, *fontProgramStatus_);
-    return fontProgramHeld_;
 }
 
 // Answers whether the program stayed within bounds.

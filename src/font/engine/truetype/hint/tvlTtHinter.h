@@ -14,7 +14,9 @@ class tvlTtHinter {
 public:
     tvlTtHinter(const tvlTtFace& face, tvlPool& pool);
 
-    // `pixelDiameter` is the request's. Throws tvlFailure when a program has an instruction that does not exist.
+    // In this order. Each throws tvlFailure when its program has an instruction that does not exist, the first on
+    // every call. `pixelDiameter` is the request's.
+    void runFontProgram();
     void setSize(const tvlTtScale_t& scale, uint32_t pixelDiameter);
     // False when the font turns hinting off at this size, or one of the two programs has failed.
     bool isUsable() const { return usable_; }
@@ -29,7 +31,6 @@ private:
         tvlTtMemory_t memory;
     };
 
-    bool runFontProgram();
     bool runSetUp(tvlTtProgramKind kind, cmnByteView program, Snapshot_t& state);
 
     cmnByteView fontProgram_, controlProgram_, controlValues_;
