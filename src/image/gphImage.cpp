@@ -1,7 +1,6 @@
 #include "image/gphImage.h"
 
 #include "common/cmnByteView.h"
-#include "common/stream/cmnStreamMem.h"
 #include "image/codec/xpsImageCore.h"
 #include "image/gphImageClrCnvrted.h"
 #include "image/gphImageTransformed.h"
@@ -100,24 +99,25 @@ bool gphImage::loadDim(const cmnRectF_t& viewbox, cmnRectF_t& pixels, cmnRectF_t
 
 xpsProfile* gphImage::loadEmbedded() {
     constexpr const char* kFunction = "gphImage::loadEmbedded";
-    if (header().profile.empty()) {
+    const std::vector<uint8_t>& bytes = header().profile;
+    if (bytes.empty()) {
         return nullptr;
     }
-    auto own = std::make_unique<xpsProfile>(u"", std::make_shared<cmnStreamMem>(header().profile), package());
+    // A picture that was cut into strips carries the same profile in each; one part means one colour world.
+    const size_t hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    auto* own = dynamic_cast<xpsProfile*>(package().cache().createFromBytes(cmnFormatW(u"@icc.image.%X", hash), bytes,
+                                                                            opcPartType_t::IccProfile, package()));
     uint32_t channels = 0, colorSpace = 0;
-    if (!own->getChannels(channels) || !own->getColorSpace(colorSpace)) {
+    if (!own || !own->getChannels(channels) || !own->getColorSpace(colorSpace)) {
         xpsImageThrow(cmnErrorCode::Failure, kFunction, "Failed to get component count from profile. part: %ls",
                       name());
     }
     if (channels == 0) {
         return nullptr;
     }
-    xpsProfile* profile = colorSpace == cmnTag("sRGB") ? colorMgr_.profileSrgb() : own.get();
+    xpsProfile* profile = colorSpace == cmnTag("sRGB") ? colorMgr_.profileSrgb() : own;
     if (colorMgr_.addProfile(profile) == kGphProfileNone) {
         xpsImageThrow(cmnErrorCode::Failure, kFunction, "Failed to add embedded color profile.");
-    }
-    if (profile == own.get()) {
-        package().cache().adopt(std::move(own));
     }
     return profile;
 }

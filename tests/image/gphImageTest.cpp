@@ -221,7 +221,9 @@ TEST(GphImage, ProfileIsTheBrushsThenItsOwnThenThePages) {
     EXPECT_EQ(spaceOf(untagged, &brush), &brush);
     EXPECT_EQ(spaceOf(untagged, &cmyk), &page);
     EXPECT_EQ(spaceOf(job.open(testPng{rgb, {}, {iccp("GRAY")}}.bytes())), &page);
-    EXPECT_GT(spaceOf(job.open(testPng{rgb, {}, {iccp("RGB "), {"tRNS", testOctets(6)}}}.bytes()))->id(), cmyk.id());
+    const xpsProfile* own = spaceOf(job.open(testPng{rgb, {}, {iccp("RGB "), {"tRNS", testOctets(6)}}}.bytes()));
+    EXPECT_GT(own->id(), cmyk.id());
+    EXPECT_EQ(spaceOf(job.open(testPng{rgb, {}, {iccp("RGB ")}}.bytes())), own);
     job.colorMgr.setProfileRgb(nextPage);
     EXPECT_EQ(spaceOf(untagged), &nextPage);
 }

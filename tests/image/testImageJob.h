@@ -59,6 +59,15 @@ struct testImagePixels {
     std::vector<int64_t> values;
 };
 
+// The only parts that an image asks for are the profiles that it carries.
+struct testProfileFactory : opcPartFactory {
+    using opcPartFactory::create;
+    std::unique_ptr<opcPart> create(cmnStringView name, cmnStreamRef stream, opcPartType_t,
+                                    opcPackage& package) override {
+        return std::make_unique<xpsProfile>(name, std::move(stream), package);
+    }
+};
+
 // All that images stand on. They are 96 dpi, and are drawn in a device's own RGB unless told otherwise.
 template <class Out = testImageOut>
 struct testImageJob {
@@ -96,7 +105,8 @@ struct testImageJob {
     Out out;
     gphMemMgr memMgr;
     gphColorMgr colorMgr{config, out, memMgr};
-    testOpenPackage job;
+    testProfileFactory factory;
+    testOpenPackage job{testPackage(), &factory};
     xamlScanner scanner;
     gphHints hints = 0;
     gphImageContext_t context{out, config, scanner, hints};

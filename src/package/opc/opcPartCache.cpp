@@ -43,7 +43,12 @@ opcPartManaged* opcPartCache::lookup(cmnStringView name, opcPartType_t type, opc
 
 opcPartManaged* opcPartCache::createFromData(cmnStringView key, cmnStringView base64, opcPartType_t type,
                                              opcPackage& package) {
-    const auto data = std::make_shared<cmnStreamMem>(palBase64Decode(base64));
+    return createFromBytes(key, palBase64Decode(base64), type, package);
+}
+
+opcPartManaged* opcPartCache::createFromBytes(cmnStringView key, std::vector<uint8_t> bytes, opcPartType_t type,
+                                              opcPackage& package) {
+    const auto data = std::make_shared<cmnStreamMem>(std::move(bytes));
     cmnString name(key);
     for (uint32_t number = 2; opcPartManaged* cached = find(name); ++number) {
         const auto& cachedData = parts_.at(cached).embeddedData;

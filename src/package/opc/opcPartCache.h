@@ -30,6 +30,8 @@ public:
     // made before, or null if that has another type (UnknownImage matches any). Other data under a key in use gives
     // a part named after the key with a number appended, so refer to the part by its own name().
     opcPartManaged* createFromData(cmnStringView key, cmnStringView base64, opcPartType_t type, opcPackage& package);
+    opcPartManaged* createFromBytes(cmnStringView key, std::vector<uint8_t> bytes, opcPartType_t type,
+                                    opcPackage& package);
     // The factory's other two creations, for managed types.
     opcPartManaged* createFromStream(cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package);
     opcPartManaged* createNew(opcPartType_t type, opcPackage& package);
