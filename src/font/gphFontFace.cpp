@@ -26,12 +26,13 @@ gphFontFace::gphFontFace(gphFont& font, uint32_t index) : font_(font), reader_(f
 gphFontFace::~gphFontFace() { font_.rip().forgetFace(*this); }
 
 uint16_t gphFontFace::getGlyphID(char16_t code) const {
-    return guarded(*this, "gphFontFace::getGlyphID", kBadCode, code, [&] { return reader_.charToGlyph(code); });
+    const auto lookup = [&] { return glyphs_.get(code, [&] { return reader_.charToGlyph(code); }); };
+    return guarded(*this, "gphFontFace::getGlyphID", kBadCode, code, lookup);
 }
 
 cmnRectF_t gphFontFace::getGlyphBox(uint16_t glyph) const {
-    const cmnRectF_t box =
-        guarded(*this, "gphFontFace::getGlyphBox", kBadGlyph, glyph, [&] { return reader_.getGlyphBox(glyph); });
+    const auto lookup = [&] { return boxes_.get(glyph, [&] { return reader_.getGlyphBox(glyph); }); };
+    const cmnRectF_t box = guarded(*this, "gphFontFace::getGlyphBox", kBadGlyph, glyph, lookup);
     return {box.left, -box.top, box.right, -box.bottom};
 }
 

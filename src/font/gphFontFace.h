@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "font/sfnt/cmnOtf.h"
 
 class gphFont;
@@ -25,6 +27,29 @@ public:
     float getGlyphWidth(uint16_t glyph, bool sideways, bool rightToLeft) const;
 
 private:
+    // The latest answer for each low byte of a key. Text asks for the same few characters over and over.
+    template <class Value>
+    class Recent {
+    public:
+        template <class Lookup>
+        Value get(uint16_t key, Lookup lookup) {
+            Slot_t& slot = slots_[key % slots_.size()];
+            if (slot.key != key) {
+                slot = {key, lookup()};
+            }
+            return slot.value;
+        }
+
+    private:
+        struct Slot_t {
+            int32_t key = -1;
+            Value value{};
+        };
+        std::array<Slot_t, 256> slots_;
+    };
+
     gphFont& font_;
     cmnOtf reader_;
+    mutable Recent<uint16_t> glyphs_;
+    mutable Recent<cmnRectF_t> boxes_;
 };

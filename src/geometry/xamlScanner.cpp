@@ -3,6 +3,8 @@
 // an edge that runs upwards.
 #include "geometry/xamlScanner.h"
 
+#include <array>
+
 #include "common/cmnException.h"
 #include "geometry/xamlVectorMath.h"
 
@@ -50,6 +52,27 @@ Column* writeTransitions(std::span<const uint32_t> crossings, uint32_t inside, C
         }
     }
     return out;
+}
+
+// Sorts two or four crossings, which is what most rows have, without a branch that depends on them.
+bool sortFew(std::span<uint32_t> crossings) {
+    const auto order = [](uint32_t& low, uint32_t& high) {
+        const uint32_t difference = (low ^ high) & -uint32_t(high < low);
+        low ^= difference;
+        high ^= difference;
+    };
+    if (crossings.size() == 2) {
+        order(crossings[0], crossings[1]);
+    } else if (crossings.size() == 4) {
+        uint32_t a = crossings[0], b = crossings[1], c = crossings[2], d = crossings[3];
+        order(a, b);
+        order(c, d);
+        order(a, c);
+        order(b, d);
+        order(b, c);
+        std::ranges::copy(std::array{a, b, c, d}, crossings.begin());
+    }
+    return crossings.size() <= 2 || crossings.size() == 4;
 }
 
 template <class T>
@@ -198,7 +221,9 @@ void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
         uint32_t start = 0;
         for (int32_t y = first; y < end; start = counts[y++]) {
             const std::span<uint32_t> list(crossings + start, crossings + counts[y]);
-            sortCrossings(list, uint32_t(window.width()));
+            if (!sortFew(list)) {
+                sortCrossings(list, uint32_t(window.width()));
+            }
             row(y, list);
         }
     }
@@ -219,14 +244,15 @@ xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule r
     const uint32_t inside = insideBits(rule);
     uint32_t* const rowEnds = atLeast(rowEnds_, size_t(rect.height()));
     size_t used = 0;
-    cmnRect_t ink = cmnRect_t::empty();
+    cmnRect_t ink{width, rect.height(), 0, 0};
     scanRows(
         rect, [=](double x) { return uint32_t(int32_t(std::min(std::max(x + 0.5, low), high) - left)); },
         [&](int32_t y, std::span<const uint32_t> crossings) {
             uint16_t* const first = atLeast(transitions_, used + crossings.size() + 1) + used;
             uint16_t* end = writeTransitions(crossings, inside, first);
             if (end != first) {
-                ink = ink.united({first[0], y, end[-1], y + 1});
+                ink = {std::min<int32_t>(ink.left, first[0]), std::min(ink.top, y),
+                       std::max<int32_t>(ink.right, end[-1]), y + 1};
             }
             if (end == first || end[-1] != width) {
                 *end++ = uint16_t(width);

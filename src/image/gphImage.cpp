@@ -221,7 +221,7 @@ gphBitmapLease gphImage::loadNative(const cmnRect_t& rect) {
     try {
         if (gphIsDrawable(header().format)) {
             gphBitmapLease target =
-                isWhole ? whole_.allocate(format, rect) : gphBitmapLease(new gphBitmapFeral(format, rect));
+                isWhole ? whole_.allocate(format, rect) : gphBitmapLease(new gphBitmapFeral(format, rect, memMgr_));
             if (decode(rect, bufferOf(*target, 0), bufferOf(*target, 1))) {
                 describeDecoded(target->plane(0));
                 if (isWhole) {

@@ -102,7 +102,7 @@ private:
     }
 
     void drawThenConvert(const gphBitmap& source, gphBitmap& bitmap, gphBitmap& coverage) const {
-        gphBitmapFeral scratch(native_, bitmap.bounds());
+        gphBitmapFeral scratch(native_, bitmap.bounds(), image_.memMgr());
         scratch.plane(0).palette = source.plane(0).palette;
         draw(source, nullptr, scratch, coverage);
         if (!gphImageClrCnvrted::Convert(scratch, bitmap, request_.profile, image_.colorMgr(), context_.hints)) {
@@ -160,7 +160,7 @@ void gphImageTransformed::setOrigin(pixPoint_t origin) {
 }
 
 gphBitmapLease gphImageTransformed::allocateResult(const gphFormat_t& format, const cmnRect_t& rect) {
-    return gphBitmapLease(new gphBitmapFeral(format, rect));
+    return gphBitmapLease(new gphBitmapFeral(format, rect, image_.memMgr()));
 }
 
 void gphImageTransformed::build(const gphImageContext_t& context) {

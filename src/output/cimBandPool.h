@@ -1,8 +1,9 @@
 #pragma once
 
-#include <memory>
 #include <mutex>
 #include <vector>
+
+#include "render/gphMemMgr.h"
 
 // Band memory that is lent again and again, since fresh pages cost more than drawing into them. It holds no more
 // buffers than have been out at once. Any thread may use it.
@@ -16,8 +17,7 @@ public:
 
 private:
     struct Buffer_t {
-        std::unique_ptr<uint8_t[]> memory;
-        uint64_t size = 0;
+        gphStorage memory;
         bool out = false;
     };
 

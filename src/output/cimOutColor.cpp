@@ -239,8 +239,7 @@ gphTextureRef cimOut::textureColor(const cmnColor_t& color, gphHints& hints, con
         }
         hints = cimHintsOf(hint);
     } else if (isPlainRgb(format)) {
-        record = {.planeCount = 1, .planes = {{.flags = VNO_PLANE_IMMEDIATE, .drawn = 1}}};
-        std::memcpy(VnoPlaneImmediate(&record.planes[0]), channels, 3);
+        return std::make_shared<gphTextureStaticSolid>(format, color, hints);
     } else {
         return gphOut::textureColor(color, hints, format);
     }

@@ -67,13 +67,7 @@ uint64_t palPhysicalMemory() {
 
 uint64_t palTimeNow() { return overridden(&palSystemOverride::time).value_or(std::time(nullptr)); }
 
-void palPreferLargePages(void* block, uint64_t size) noexcept {
-    constexpr uint64_t kLargePage = 2 << 20;
-    const uint64_t skipped = -reinterpret_cast<uintptr_t>(block) % kLargePage;
-    if (size >= skipped + kLargePage) {
-        madvise(static_cast<char*>(block) + skipped, (size - skipped) / kLargePage * kLargePage, MADV_HUGEPAGE);
-    }
-}
+void palPreferLargePages(void* block, uint64_t size) noexcept { madvise(block, size, MADV_HUGEPAGE); }
 
 palDosTime_t palLocalDosTime() {
     const auto now = std::time_t(palTimeNow());

@@ -10,7 +10,8 @@ unsigned palCoreCount();       // physical cores among them; at least 1
 uint64_t palPhysicalMemory();  // bytes
 uint64_t palTimeNow();         // seconds since 1970
 
-// Asks that a block which is about to be filled get large pages, where the system has them. Only speed depends on it.
+inline constexpr uint64_t kPalLargePage = 2 << 20;
+// Asks that a block of whole, aligned large pages get such, where the system has them. Only speed depends on it.
 void palPreferLargePages(void* block, uint64_t size) noexcept;
 
 struct palDosTime_t {

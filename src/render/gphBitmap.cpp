@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "common/cmnErrorLog.h"
-#include "render/gphMemMgr.h"
 
 namespace {
 
@@ -189,18 +188,28 @@ gphBitmapFeral::gphBitmapFeral(const gphFormat_t& format, const cmnRect_t& rect,
     copyRuns(runs);
 }
 
+gphBitmapFeral::gphBitmapFeral(const gphFormat_t& format, const cmnRect_t& rect, gphMemMgr& spares)
+    : gphBitmap(format, rect), spares_(&spares) {
+    alloc();
+}
+
+gphBitmapFeral::~gphBitmapFeral() {
+    if (spares_) {
+        spares_->retire(std::move(block_));
+    }
+}
+
 void gphBitmapFeral::alloc() {
     const uint64_t size = _layout(nullptr);
-    if (!block_ || size > capacity_) {
-        block_.reset();
-        block_ = gphAllocate(size);
-        if (!block_) {
+    if (!block_.data() || size > block_.capacity()) {
+        block_ = {};
+        block_ = spares_ ? spares_->obtain(size) : gphStorage(size);
+        if (!block_.data()) {
             cmnErrorLog::Throw(cmnErrorCategory::Image, cmnErrorCode::NoMemory, "gphBitmapFeral::alloc",
                                "could not allocate %u bytes", size);
         }
-        capacity_ = size;
     }
-    _layout(block_.get());
+    _layout(block_.data());
 }
 
 void gphBitmapFeral::resize(uint32_t width, uint32_t height) {

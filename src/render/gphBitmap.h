@@ -6,6 +6,7 @@
 
 #include <span>
 
+#include "render/gphMemMgr.h"
 #include "render/gphPlane.h"
 
 struct xamlRuns_t;
@@ -153,8 +154,11 @@ public:
     // then a mask is uniformly erased.
     gphBitmapFeral(const gphFormat_t& format, const cmnRect_t& rect, bool allocate = true);
     gphBitmapFeral(const gphFormat_t& format, uint32_t width, uint32_t height, bool allocate = true);
+    // For one that is large and short-lived: its block comes from the manager's spares, and returns to them.
+    gphBitmapFeral(const gphFormat_t& format, const cmnRect_t& rect, gphMemMgr& spares);
     // A run-length mask with a copy of the runs.
     gphBitmapFeral(const gphFormat_t& format, const cmnRect_t& rect, const gphRuns_t& runs);
+    ~gphBitmapFeral() override;
 
     void alloc();
     void resize(uint32_t width, uint32_t height) override;
@@ -163,8 +167,8 @@ public:
     void reshape(const cmnRect_t& rect);
 
 private:
-    std::unique_ptr<uint8_t[]> block_;
-    uint64_t capacity_ = 0;
+    gphMemMgr* spares_ = nullptr;
+    gphStorage block_;
 };
 
 // A view of memory that somebody else keeps alive.

@@ -7,17 +7,70 @@
 #include "common/cmnErrorLog.h"
 #include "platform/palSystem.h"
 
+namespace {
+
+// Sizes come from job data; no heap need be troubled with one that no machine has.
+constexpr uint64_t kBeyondAnyMachine = uint64_t(1) << 39;
+// The heap keeps smaller blocks by itself.
+constexpr uint64_t kLeastSpare = 128 << 10;
+
+}  // namespace
+
 std::unique_ptr<uint8_t[]> gphAllocate(uint64_t size) noexcept {
     static_assert(__STDCPP_DEFAULT_NEW_ALIGNMENT__ >= 16);
-    // Sizes come from job data; no heap need be troubled with one that no machine has.
-    constexpr uint64_t kBeyondAnyMachine = uint64_t(1) << 39;
-    std::unique_ptr<uint8_t[]> block(size < kBeyondAnyMachine ? new (std::nothrow) uint8_t[size] : nullptr);
-    // Faulting a photograph's memory in page by page takes longer than decoding it.
-    constexpr uint64_t kLargeBlock = 8 << 20;
-    if (block && size >= kLargeBlock) {
-        palPreferLargePages(block.get(), size);
+    return std::unique_ptr<uint8_t[]>(size < kBeyondAnyMachine ? new (std::nothrow) uint8_t[size] : nullptr);
+}
+
+gphStorage::gphStorage(uint64_t size) noexcept : capacity_(size) {
+    if (size < kPalLargePage / 2 || size >= kBeyondAnyMachine) {
+        block_ = gphAllocate(size);
+        return;
     }
-    return block;
+    // A last page that would be less than half full stays small. What alignment skips is never touched.
+    const uint64_t large = (size + kPalLargePage / 2) / kPalLargePage * kPalLargePage;
+    capacity_ = std::max(size, large);
+    block_ = gphAllocate(capacity_ + kPalLargePage);
+    if (block_) {
+        offset_ = -reinterpret_cast<uintptr_t>(block_.get()) % kPalLargePage;
+        palPreferLargePages(data(), large);
+    }
+}
+
+gphStorage gphMemMgr::obtain(uint64_t size) noexcept {
+    const auto suits = [size](const gphStorage& spare) {
+        return spare.capacity() >= size && spare.capacity() - size <= size;
+    };
+    if (const auto spare = std::ranges::find_if(spares_, suits); spare != spares_.end() && spare->data()) {
+        std::rotate(spare, spare + 1, spares_.end());
+        return std::move(spares_.back());
+    }
+    if (size >= kLeastSpare) {
+        limitSpares(std::min(available() - std::min(available(), size), budget_ / 4));
+    }
+    return gphStorage(size);
+}
+
+void gphMemMgr::retire(gphStorage storage) noexcept {
+    if (storage.capacity() >= kLeastSpare && storage.capacity() <= available()) {
+        std::shift_right(spares_.begin(), spares_.end(), 1);
+        spares_.front() = std::move(storage);
+        limitSpares(available());
+    }
+}
+
+void gphMemMgr::limitSpares(uint64_t bytes) {
+    for (gphStorage& spare : spares_) {
+        if (spare.capacity() <= bytes) {
+            bytes -= spare.capacity();
+        } else {
+            spare = {};
+        }
+    }
+}
+
+void gphMemMgr::purgeAll() {
+    makeRoom(budget_);
+    limitSpares(0);
 }
 
 void gphMemMgr::makeRoom(uint64_t request) {
@@ -54,15 +107,15 @@ gphMemBlk::gphMemBlk(gphMemUser& owner, uint64_t size, uint32_t priority)
 gphMemBlk::~gphMemBlk() { purge(); }
 
 void gphMemBlk::load() {
-    if (data_) {
+    if (data()) {
         return;
     }
     if (size_ == 0) {
         size_ = requiredSize();
     }
     memMgr_.makeRoom(size_);
-    data_ = gphAllocate(size_);
-    if (!data_) {
+    storage_ = memMgr_.obtain(size_);
+    if (!data()) {
         cmnErrorLog::Throw(cmnErrorCategory::Image, cmnErrorCode::NoMemory, "gphMemBlk::load",
                            "could not allocate %u bytes", size_);
     }
@@ -104,10 +157,10 @@ void gphMemBlk::unlock() {
 void gphMemBlk::purge() {
     unpin();
     unlock();
-    if (data_) {
+    if (data()) {
         memMgr_.unfile(*this);
         memMgr_.used_ -= size_;
-        data_.reset();
+        memMgr_.retire(std::move(storage_));
         onPurge();
     }
 }
@@ -120,7 +173,7 @@ void gphMemBlk::resetSize() {
 void gphMemBlk::setPriorityClass(uint32_t priorityClass) {
     constexpr uint32_t kLevelBits = 0xFF;
     const uint32_t priority = std::min(priorityClass & ~kLevelBits, kGphPriorityClass2) | (priority_ & kLevelBits);
-    const bool refile = priority != priority_ && data_ && !pinned_;
+    const bool refile = priority != priority_ && data() && !pinned_;
     if (refile) {
         memMgr_.unfile(*this);
     }

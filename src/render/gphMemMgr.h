@@ -21,6 +21,22 @@ inline constexpr uint32_t kGphPriorityScratch = 767;
 // Uninitialised heap memory, aligned to 16 bytes; null when it cannot be had.
 std::unique_ptr<uint8_t[]> gphAllocate(uint64_t size) noexcept;
 
+// The same for memory that is about to be written all over. Faulting it in page by page would take longer than that, so
+// a large block lies on large pages.
+class gphStorage {
+public:
+    gphStorage() = default;
+    explicit gphStorage(uint64_t size) noexcept;
+
+    uint8_t* data() const { return block_ ? block_.get() + offset_ : nullptr; }
+    // At least the size asked for; 0 without memory.
+    uint64_t capacity() const { return block_ ? capacity_ : 0; }
+
+private:
+    std::unique_ptr<uint8_t[]> block_;
+    uint64_t offset_ = 0, capacity_ = 0;
+};
+
 class gphMemMgr {
 public:
     explicit gphMemMgr(uint64_t budget) : budget_(budget) {}
@@ -34,16 +50,23 @@ public:
 
     // Purges until the request fits the budget or nothing more can be purged.
     void makeRoom(uint64_t request);
-    void purgeAll() { makeRoom(budget_); }
+    void purgeAll();
+
+    // Memory that does not count as used. What is retired is kept for the next request, as far as the budget has room:
+    // each band and page mostly wants what the one before had.
+    gphStorage obtain(uint64_t size) noexcept;
+    void retire(gphStorage storage) noexcept;
 
 private:
     friend class gphMemBlk;
     void file(gphMemBlk& block);
     void unfile(gphMemBlk& block);
+    void limitSpares(uint64_t bytes);
 
     uint64_t budget_;
     uint64_t used_ = 0;
     std::array<gphMemBlk*, kGphPriorityScratch + 1> purgeable_{};  // loaded and not pinned, newest first
+    std::array<gphStorage, 8> spares_;                             // newest first
 };
 
 // The owner of blocks.
@@ -72,7 +95,7 @@ public:
     gphMemBlk& operator=(const gphMemBlk&) = delete;
 
     // Null while unloaded.
-    uint8_t* data() const { return data_.get(); }
+    uint8_t* data() const { return storage_.data(); }
     uint64_t size() const { return size_; }
     uint32_t priority() const { return priority_; }
     bool isLocked() const { return locked_; }
@@ -110,7 +133,7 @@ private:
 
     gphMemUser& owner_;
     gphMemMgr& memMgr_;
-    std::unique_ptr<uint8_t[]> data_;
+    gphStorage storage_;
     uint64_t size_;
     uint32_t priority_;
     bool locked_ = false, pinned_ = false;

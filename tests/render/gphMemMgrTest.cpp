@@ -91,6 +91,22 @@ TEST(gphMemMgr, ARefusedBlockStaysUnloaded) {
     manager.purgeAll();
 }
 
+TEST(gphMemMgr, RetiredMemoryServesOneRequestOfAboutItsSize) {
+    constexpr uint64_t kSize = 3 << 20;
+    gphMemMgr manager(64 << 20);
+    gphStorage first = manager.obtain(kSize);
+    const uint8_t* const memory = first.data();
+    std::fill_n(first.data(), first.capacity(), 1);
+    manager.retire(std::move(first));
+
+    const gphStorage larger = manager.obtain(2 * kSize), tiny = manager.obtain(100);
+    const gphStorage again = manager.obtain(kSize - 1), another = manager.obtain(kSize - 1);
+    EXPECT_EQ(again.data(), memory);
+    EXPECT_THAT((std::array{larger.data(), tiny.data(), another.data()}), testing::Each(testing::Ne(memory)));
+    EXPECT_GE(larger.capacity(), 2 * kSize);
+    EXPECT_EQ(manager.used(), 0u);
+}
+
 TEST(gphMemMgr, AManagedBitmapFollowsItsBlock) {
     gphMemMgr manager(1 << 20);
     Owner owner(manager);

@@ -3,6 +3,7 @@
 #include "kernels/blit/bltRop.h"
 
 #include <cstdlib>
+#include <functional>
 #include <span>
 
 #include "kernels/pixBits.h"
@@ -23,10 +24,21 @@ void samplePacked(uint8_t* out, const uint8_t* row, Columns columns, const uint8
 // The first Bytes bytes of source pixels of Pitch bytes.
 template <ptrdiff_t Bytes, ptrdiff_t Pitch = Bytes>
 void sampleBytes(uint8_t* out, const uint8_t* row, Columns columns, const uint8_t*) {
-    for (const int32_t column : columns) {
-        std::memcpy(out, row + column * Pitch, Bytes);
-        out += Bytes;
-    }
+    const int32_t rightmost = std::max(columns.front(), columns.back());
+    const auto copy = [&](Columns some, auto bytes) {
+#pragma GCC unroll 4
+        for (const int32_t column : some) {
+            std::memcpy(out, row + column * Pitch, bytes);
+            out += Bytes;
+        }
+    };
+    // One move of a power of two is quicker than two, wherever neither row ends with the pixel.
+    const auto isRightmost = [=](int32_t column) { return column == rightmost; };
+    const auto first = std::find_if_not(columns.begin(), columns.end() - 1, isRightmost);
+    const auto end = std::partition_point(first, columns.end() - 1, std::not_fn(isRightmost));
+    copy({columns.begin(), first}, std::integral_constant<size_t, Bytes>{});
+    copy({first, end}, std::integral_constant<size_t, std::bit_ceil(size_t{Bytes})>{});
+    copy({end, columns.end()}, std::integral_constant<size_t, Bytes>{});
 }
 
 template <int IndexBits, size_t Bytes>

@@ -10,6 +10,7 @@
 
 #include "kernels/pixDepth.h"
 #include "kernels/pixRuns.h"
+#include "kernels/pixWide.h"
 #include "kernels/planes/cvtSamples.h"
 
 namespace {
@@ -42,10 +43,12 @@ private:
 
 template <class Fn>
 void forEachBlock(const compositePlan_t& plan, Fn fn) {
-    pixForEachRun(plan.coverage, plan.size, [&](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
-        for (const ptrdiff_t end = x + count; x < end; x += kBlockPixels) {
-            fn(x, y, std::min(end - x, kBlockPixels));
-        }
+    pixForEachRun(plan.coverage, plan.size, [&](ptrdiff_t start, ptrdiff_t y, ptrdiff_t count) {
+        pixVectorised([&] {
+            for (ptrdiff_t x = start; x < start + count; x += kBlockPixels) {
+                fn(x, y, std::min(start + count - x, kBlockPixels));
+            }
+        });
     });
 }
 

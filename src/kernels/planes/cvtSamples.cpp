@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "kernels/pixBits.h"
+#include "kernels/pixWide.h"
 
 namespace {
 
@@ -118,6 +119,12 @@ void convertColourRows(cvtSource_t source, pixRows_t target, pixSize_t size, ptr
             }
         }
     };
+    if (From == U8 && To == U8 && channels == 3 && (step == 4 || (step == 3 && reversed))) {
+        const int32_t done = pixWideGather24(target, source.rows, step, size, reversed);
+        source.rows.bits += done * step;
+        target.bits += done * channels;
+        size.width -= done;
+    }
     for (ptrdiff_t y = 0; y < size.height; ++y) {
         const uint8_t* from = source.rows.row(y);
         if (step == channels && !reversed) {

@@ -5,10 +5,17 @@
 #include <array>
 
 #include "kernels/pixRuns.h"
+#include "kernels/pixWide.h"
 
 namespace {
 
 pixRows_t rowsFrom(const pixSurface_t& plane, int32_t top) { return {plane.row(top), plane.stride}; }
+
+pixCoverage_t fromColumn(pixCoverage_t coverage, int32_t column) {
+    coverage.point.x += column;
+    coverage.runs.point.x += column;
+    return coverage;
+}
 
 void fillBitSpan(uint8_t* row, ptrdiff_t begin, ptrdiff_t end, bool ones) {
     const uint8_t value = ones ? 0xFF : 0x00;
@@ -22,7 +29,9 @@ void fillBitSpan(uint8_t* row, ptrdiff_t begin, ptrdiff_t end, bool ones) {
         return;
     }
     merge(row[first], head);
-    std::memset(row + first + 1, value, static_cast<size_t>(last - first - 1));
+    if (last - first > 1) {
+        std::memset(row + first + 1, value, static_cast<size_t>(last - first - 1));
+    }
     merge(row[last], tail);
 }
 
@@ -94,6 +103,16 @@ void writePacked(const pixSurface_t& plane, const cmnRect_t& rect, const pixCove
     });
 }
 
+void copyCovered(pixRows_t to, pixConstRows_t from, ptrdiff_t pixelBytes, pixSize_t size,
+                 const pixCoverage_t& coverage) {
+    const int32_t done = pixWideCopy(to, pixelBytes, size, coverage, from);
+    pixForEachRun(fromColumn(coverage, done), {size.width - done, size.height},
+                  [=](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
+                      const ptrdiff_t at = (done + x) * pixelBytes;
+                      std::memcpy(to.row(y) + at, from.row(y) + at, static_cast<size_t>(count * pixelBytes));
+                  });
+}
+
 // One row of a tile as an endless string of bits.
 class TileStream {
 public:
@@ -145,28 +164,32 @@ void fillThroughMask(pixRows_t rows, pixSize_t size, const void* value, const pi
 
 void planeFill(const pixSurface_t& destination, const cmnRect_t& rect, const void* value,
                const pixCoverage_t& coverage) {
-    const pixSize_t size = pixSizeOf(rect);
+    pixSize_t size = pixSizeOf(rect);
     const ptrdiff_t pixelBytes = destination.bitsPerPixel / 8;
     if (size.width == 0 || pixelBytes <= 0) {
         return;
     }
-    const pixRows_t rows{destination.row(rect.top) + rect.left * pixelBytes, destination.stride};
+    pixRows_t rows{destination.row(rect.top) + rect.left * pixelBytes, destination.stride};
+    const int32_t done = pixWideFill(rows, pixelBytes, size, coverage, static_cast<const uint8_t*>(value));
+    const pixCoverage_t rest = fromColumn(coverage, done);
+    rows.bits += done * pixelBytes;
+    size.width -= done;
     if (coverage.mask.bits && !coverage.runs.rowEnds) {
         switch (pixelBytes) {
-            case 1: return fillThroughMask<1>(rows, size, value, coverage);
-            case 3: return fillThroughMask<3>(rows, size, value, coverage);
-            case 4: return fillThroughMask<4>(rows, size, value, coverage);
+            case 1: return fillThroughMask<1>(rows, size, value, rest);
+            case 3: return fillThroughMask<3>(rows, size, value, rest);
+            case 4: return fillThroughMask<4>(rows, size, value, rest);
             default: break;
         }
     }
     if (pixRunFiller::supports(pixelBytes)) {
         const pixRunFiller filler(static_cast<const uint8_t*>(value), pixelBytes);
-        pixForEachRun(coverage, size, [&](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
+        pixForEachRun(rest, size, [&](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
             filler.fill(rows.row(y) + x * pixelBytes, count * pixelBytes);
         });
         return;
     }
-    pixForEachRun(coverage, size, [&](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
+    pixForEachRun(rest, size, [&](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
         for (ptrdiff_t i = x; i < x + count; ++i) {
             std::memcpy(rows.row(y) + i * pixelBytes, value, static_cast<size_t>(pixelBytes));
         }
@@ -208,10 +231,8 @@ void planeCopy(const pixSurface_t& destination, const cmnRect_t& rect, pixConstR
             return [=](ptrdiff_t bit, int count) { return pixField(fromBit + bit, count).load(from.row(y)); };
         });
     } else {
-        pixForEachRun(coverage, size, [&](ptrdiff_t x, ptrdiff_t y, ptrdiff_t count) {
-            std::memcpy(to.row(y) + ((toBit + x * depth) >> 3), from.row(y) + ((fromBit + x * depth) >> 3),
-                        static_cast<size_t>(count * depth >> 3));
-        });
+        copyCovered({to.bits + (toBit >> 3), to.stride}, {from.bits + (fromBit >> 3), from.stride}, depth >> 3, size,
+                    coverage);
     }
 }
 

@@ -48,7 +48,8 @@ gphTextureRef gphTextureCache::textureColor(gphProfileId profileId, const cmnCol
     }
     hints |= asked;
     putTilesInWordOrder(*texture);
-    if (cacheable && !texture->borrowsMemory() && makeRoom(texture->memSize())) {
+    // One without memory of its own is quicker made again than looked up among thousands.
+    if (cacheable && texture->memSize() != 0 && !texture->borrowsMemory() && makeRoom(texture->memSize())) {
         textures_.insert(key, hints, texture);
         used_ += texture->memSize();
     }
