@@ -190,13 +190,14 @@ TEST(xpsPackage, BrokenStructureIsNamed) {
     }
 }
 
-TEST(xpsDiscard, DropsAResourceAtItsSentinelAndSkipsWhatIsNotCached) {
+TEST(xpsDiscard, DropsAResourceOnceAtItsSentinelAndSkipsWhatIsNotCached) {
     testPackage job;
     job.rootRelationship({kOpcRelationDiscardControl, "/discard.dc"})
         .part("/discard.dc",
               "<DiscardControl xmlns='http://schemas.microsoft.com/xps/2005/06/discard-control'>"
               "<Discard SentinelPage='/Documents/1/Pages/3.fpage' Target='/Documents/1/Pages/1.fpage'/>"
-              "<Discard SentinelPage='/Documents/1/Pages/3.fpage' Target='/r.dict'/></DiscardControl>")
+              "<Discard SentinelPage='/Documents/1/Pages/3.fpage' Target='/r.dict'/>"
+              "<Discard SentinelPage='/Documents/1/Pages/3.fpage' Target='/R.dict'/></DiscardControl>")
         .part("/r.dict", "<ResourceDictionary " + kXps + "/>");
     job.page(numbered(1), {"/r.dict"}).page(numbered(2)).page(numbered(3));
     testJobRun run(job);

@@ -41,18 +41,24 @@ opcPartManaged::opcPartManaged(cmnStringView name, opcPartType_t type, opcPackag
 opcPartManaged::opcPartManaged(const opcPartManaged& other)
     : opcPart(other), keyName_(other.keyName_), size_(other.size_) {
     setFlag(opcPartFlags::Nameless);
+    clearFlag(opcPartFlags::Discardable);
 }
 
 cmnStringView opcPartManaged::relationType() const { return kOpcRelationRequiredResource; }
 
 bool opcPartManaged::discardMark() {
     setFlag(opcPartFlags::Discardable);
-    return references() > 0 || discard();
+    return references() > 0 || discardOnce();
+}
+
+bool opcPartManaged::discardOnce() {
+    discarded_ = discarded_ || discard();
+    return discarded_;
 }
 
 uint32_t opcPartManaged::release(uint32_t count) {
     const bool wasReferenced = references() > 0;
-    if (opcPart::release(count) == 0 && wasReferenced && hasFlag(opcPartFlags::Discardable) && !discard()) {
+    if (opcPart::release(count) == 0 && wasReferenced && hasFlag(opcPartFlags::Discardable) && !discardOnce()) {
         cmnErrorLog::Throw(cmnErrorCategory::Package, cmnErrorCode::Invalid, "opcPartManaged::release",
                            "Failed to discard part after last release; uri: %ls", keyName_);
     }

@@ -31,7 +31,7 @@ public:
     virtual bool discard();
 
 protected:
-    // The copy is nameless.
+    // The copy is nameless, and leaves the discarding of the stored data to the original.
     opcPartManaged(const opcPartManaged& other);
 
     // Finds the size that getSize() then remembers.
@@ -40,8 +40,11 @@ protected:
     virtual const char* sizeReporter() const { return "opcPartManaged::getSize"; }
 
 private:
+    bool discardOnce();
+
     cmnString keyName_;
     uint64_t size_ = 0;
+    bool discarded_ = false;
 };
 
 // How the data of an opcPartManagedShell is stored and decoded. Every operation receives the shell it serves.

@@ -64,8 +64,8 @@ bool xpsDiscard::discardApply(std::vector<cmnString>& targets) {
 }
 
 bool xpsDiscard::digest() {
-    return hasFlag(opcPartFlags::Complete) || xpsGuarded(
-                                                  kDigest, [&] { return readingAdvance(); }, Filter);
+    const auto advance = [&] { return readingAdvance(); };
+    return hasFlag(opcPartFlags::Complete) || xpsGuarded(kDigest, advance, Filter);
 }
 
 bool xpsDiscard::readingAdvance() {
@@ -106,8 +106,8 @@ xmlResult xpsDiscard::beginElement(const xmlName_t& name, xmlNamespaceList, cons
 }
 
 bool xpsDiscard::write(opcPackage& target) {
-    const bool written = xpsGuarded(
-        kWrite, [&] { return markupWrite(target); }, Filter);
+    const auto writing = [&] { return markupWrite(target); };
+    const bool written = xpsGuarded(kWrite, writing, Filter);
     if (!written) {
         writer_.reset();
         clearFlag(opcPartFlags::Writing);
