@@ -55,7 +55,7 @@ Column* writeTransitions(std::span<const uint32_t> crossings, uint32_t inside, C
 }
 
 // Sorts two or four crossings, which is what most rows have, without a branch that depends on them.
-bool sortFew(std::span<uint32_t> crossings) {
+[[gnu::always_inline]] inline bool sortFew(std::span<uint32_t> crossings) {
     const auto order = [](uint32_t& low, uint32_t& high) {
         const uint32_t difference = (low ^ high) & -uint32_t(high < low);
         low ^= difference;

@@ -274,6 +274,21 @@ TEST_F(Codec, BandAfterBandReadsTheFileOnce) {
     }
 }
 
+TEST_F(Codec, BandsAcrossOrUpAnImageReadTheFileOnlyAFewTimes) {
+    const testRaster raster = testRaster::noise(500, 1600, 3, 8);
+    const testOctets file = testPng{raster}.bytes();
+    for (const bool across : {true, false}) {
+        const auto stream = std::make_shared<MeteredStream>(file);
+        xpsImage& image = open(stream);
+        for (int band = 0; band < 20; ++band) {
+            const cmnRect_t w = across ? cmnRect_t{band * 20, 5, band * 20 + 120, 1600}
+                                       : cmnRect_t{0, 1520 - band * 80, 500, 1600 - band * 80};
+            ASSERT_EQ(decode(image, w), raster.part(w.left, w.top, w.right, w.bottom).bytes()) << band;
+        }
+        EXPECT_LT(stream->total, file.size() * 4);
+    }
+}
+
 testOctets exif(std::initializer_list<uint32_t> afterEntryCount, uint8_t entries) {
     return text(std::string_view("Exif\0\0MM\0*\0\0\0\x08\0", 15)) + testOctets{entries} +
            testBigEndian(afterEntryCount);

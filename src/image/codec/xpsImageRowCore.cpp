@@ -5,10 +5,17 @@
 namespace {
 
 constexpr size_t kRecentBytes = 1 << 20;
+constexpr uint64_t kMaxFiledBytes = 1 << 30;
 
 }  // namespace
 
 void xpsImageRowCore::closeDecoder() noexcept {
+    closeReader();
+    file_.reset();
+    rowsDecoded_ = 0;
+}
+
+void xpsImageRowCore::closeReader() noexcept {
     reader_.reset();
     recent_.reset();
 }
@@ -45,9 +52,53 @@ const uint8_t* xpsImageRowCore::recentRow(int32_t row) {
 }
 
 bool xpsImageRowCore::decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) {
+    if (file_ || isWorthFiling(window)) {
+        if (readFiled(part, window, pixels)) {
+            return true;
+        }
+        closeDecoder();
+        fileFailed_ = true;
+    }
+    return decodeRows(part, window, pixels);
+}
+
+bool xpsImageRowCore::isWorthFiling(const cmnRect_t& window) const {
+    const auto [width, height] = info().size;
+    const bool startsOver = !reader_ || window.top < oldestRow_;
+    return startsOver && rowsDecoded_ > int64_t(height) * 3 / 2 && window != cmnRect_t{0, 0, width, height} &&
+           uint64_t(height) * rowBytes() <= kMaxFiledBytes && !fileFailed_;
+}
+
+// A failure is left for decoding the window by itself to report, if it is one of the image's.
+bool xpsImageRowCore::readFiled(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) try {
+    if (!file_) {
+        file_ = std::make_unique<xpsImageRowFile>(rowBytes(), info().size.height);
+    }
+    if (!file_->holds(window.bottom)) {
+        if (!resumeAt(part, file_->nextRow())) {
+            return false;
+        }
+        while (!file_->holds(window.bottom)) {
+            const uint8_t* row = recentRow(file_->nextRow());
+            if (!row) {
+                return false;
+            }
+            file_->append(row);
+        }
+        position_ = reader_->stream().tell();
+    }
+    const auto [offset, count] = bytesOf(window);
+    file_->read(window.top, window.bottom, offset, count, pixels);
+    return true;
+} catch (const cmnException&) {
+    return false;
+}
+
+bool xpsImageRowCore::decodeRows(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) {
     if (!resumeAt(part, window.top)) {
         return false;
     }
+    rowsDecoded_ += std::max(window.bottom - nextRow_, 0);
     const auto [offset, count] = bytesOf(window);
     const bool toTheEnd = window.bottom == info().size.height;
     // Whole rows go straight to the caller, except for those that the next window may want again.
@@ -66,7 +117,7 @@ bool xpsImageRowCore::decodeWindow(xpsImage& part, const cmnRect_t& window, cons
     }
     position_ = reader_->stream().tell();
     if (toTheEnd) {
-        closeDecoder();
+        closeReader();
     }
     return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "image/codec/xpsImageCore.h"
+#include "image/codec/xpsImageRowFile.h"
 
 // A library's decoder, open on a stream and delivering whole rows from the top down.
 class xpsImageRowReader {
@@ -25,7 +26,8 @@ private:
 //
 // An image too large to keep is asked for one window per band, each a little lower than the one before and overlapping
 // it by a few rows. So the decoder stays open after a window that ends above the last row, with the rows it decoded
-// last; otherwise every band would decode the image from its top.
+// last; otherwise every band would decode the image from its top. The windows of an image that is drawn upside down or
+// on its side come in no such order: once they have cost more than the whole image, its rows go to a temporary file.
 class xpsImageRowCore : public xpsImageCore {
 public:
     void closeDecoder() noexcept override;
@@ -40,9 +42,13 @@ protected:
     bool scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCallback& callback) override;
 
 private:
+    void closeReader() noexcept;
     bool resumeAt(xpsImage& part, int32_t row);
     // Decodes up to the row, unless it is among the recent ones. Null on failure.
     const uint8_t* recentRow(int32_t row);
+    bool decodeRows(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels);
+    bool isWorthFiling(const cmnRect_t& window) const;
+    bool readFiled(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels);
     size_t rowBytes() const { return info().format.rowBytes(info().size.width); }
     int32_t recentCapacity() const;
 
@@ -51,4 +57,7 @@ private:
     std::unique_ptr<uint8_t[]> recent_;  // a ring that holds the rows from oldestRow_ up to nextRow_
     int32_t oldestRow_ = 0;
     int32_t nextRow_ = 0;
+    int64_t rowsDecoded_ = 0;  // for windows, since closeDecoder()
+    std::unique_ptr<xpsImageRowFile> file_;
+    bool fileFailed_ = false;
 };
