@@ -5,6 +5,8 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "color/wcs/numerics/cmmSolvers.h"
+
 namespace {
 
 using Inks = pressModel::Inks;
@@ -41,42 +43,31 @@ std::vector<Patch> readPatches(const std::string& path) {
 // A linear least-squares problem, collected row by row as its normal equations.
 class LeastSquares {
 public:
-    explicit LeastSquares(size_t unknowns) : size_(unknowns), rows_(unknowns * (unknowns + 1)) {}
+    explicit LeastSquares(size_t unknowns) : solver_(static_cast<unsigned>(unknowns)), sums_(unknowns) {}
 
     void add(std::span<const double> factors, double value) {
-        for (size_t i = 0; i < size_; ++i) {
-            for (size_t j = 0; j < size_; ++j) {
-                at(i, j) += factors[i] * factors[j];
+        for (size_t i = 0; i < sums_.size(); ++i) {
+            const std::span<double> row = solver_.matrix()[i];
+            for (size_t j = 0; j < row.size(); ++j) {
+                row[j] += factors[i] * factors[j];
             }
-            at(i, size_) += factors[i] * value;
+            sums_[i] += factors[i] * value;
         }
     }
 
-    // `damping` draws every unknown towards 0; it also makes the equations positive definite, so that they need no
-    // pivoting.
+    // `damping` draws every unknown towards 0, and so keeps the equations regular.
     std::vector<double> solve(double damping) && {
-        for (size_t i = 0; i < size_; ++i) {
-            at(i, i) += damping;
-            for (size_t below = i + 1; below < size_; ++below) {
-                const double factor = at(below, i) / at(i, i);
-                for (size_t j = i; j <= size_; ++j) {
-                    at(below, j) -= factor * at(i, j);
-                }
-            }
+        for (size_t i = 0; i < sums_.size(); ++i) {
+            solver_.matrix()[i][i] += damping;
         }
-        std::vector<double> solution(size_);
-        for (size_t i = size_; i-- > 0;) {
-            const double known = std::inner_product(solution.begin(), solution.end(), &at(i, 0), 0.0);
-            solution[i] = (at(i, size_) - known) / at(i, i);
-        }
-        return solution;
+        solver_.factor();
+        solver_.solve(sums_);
+        return std::move(sums_);
     }
 
 private:
-    double& at(size_t row, size_t column) { return rows_[row * (size_ + 1) + column]; }
-
-    size_t size_;
-    std::vector<double> rows_;
+    cmmLuSolver_t solver_;
+    std::vector<double> sums_;
 };
 
 // The terms of a polynomial in the four inks, each less its value on bare paper, so that any fit leaves the paper

@@ -76,11 +76,7 @@ cmmFunctorPtr cmmGamutWarningStage(const cmmProfile& destination) {
     const cmmIntent_t intents[] = {cmmIntent_t::Relative, cmmIntent_t::Relative};
     return cmmCallbackFunctorCreate(
         3, 3, [roundTrip = cmmLinkBuild(profiles, intents, {}).chain](const float* in, float* out) mutable {
-            const Triple result = render(roundTrip, {in, 3});
-            float squared = 0;
-            for (unsigned c = 0; c < 3; ++c) {
-                squared += (in[c] - result[c]) * (in[c] - result[c]);
-            }
+            const float squared = cmmSquaredDistance(render(roundTrip, {in, 3}), {in, 3});
             // The chroma fades between the distances 8 and 20.
             const float fade = cmmClamp((squared - 64) / 336, 0.0f, 1.0f);
             out[0] = in[0];

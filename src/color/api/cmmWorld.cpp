@@ -11,7 +11,7 @@ const cmmXformBounds_t* cmmXformInputRange(const cmmLinkState_t& state) {
     constexpr float kOne = 12288 / 257.0f;
     static constexpr cmmXformBounds_t kScrgb = {{kZero, kZero, kZero}, {kOne, kOne, kOne}};
     static constexpr cmmXformBounds_t kXyz = {{0, 0, 0}, kCmmD50};
-    static constexpr cmmXformBounds_t kYxy = {{0, 0, 0}, {127.5f, 255, 255}};
+    static constexpr cmmXformBounds_t kYxy = {{0, 0, 0}, {kCmmXyzOne, 255, 255}};
     switch (state.inputSpace) {
         case kCmmScrgb: return state.space != kCmmScrgb ? &kScrgb : nullptr;
         case kCmmXyz: return &kXyz;

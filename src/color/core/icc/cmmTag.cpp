@@ -1,6 +1,7 @@
 #include "color/core/icc/cmmTag.h"
 
 #include "color/core/cmmArray.h"
+#include "color/core/spaces/cmmKernels.h"
 
 namespace {
 
@@ -45,7 +46,9 @@ cmmTag_t cmmTagXyz(const cmmVector3_t& xyz) {
     return tagOf(kCmmXyz, [&](cmmStream& stream) { writeFixed(stream, xyz); });
 }
 
-cmmTag_t cmmTagEncodedXyz(const float* xyz) { return cmmTagXyz({xyz[0] / 127.5, xyz[1] / 127.5, xyz[2] / 127.5}); }
+cmmTag_t cmmTagEncodedXyz(const float* xyz) {
+const auto [x, y, z] = cmmVector3(xyz);
+return cmmTagXyz({x / kCmmXyzOne, y / kCmmXyzOne, z / kCmmXyzOne}); }
 
 cmmTag_t cmmTagDescription(std::string_view text) {
     constexpr size_t kUnicodeAndScriptCodeSize = 78;

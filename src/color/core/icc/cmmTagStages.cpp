@@ -44,7 +44,7 @@ cmmVector3_t readXyzTag(const cmmProfile& profile, cmmSignature_t signature) {
 cmmXyz_t readPointTag(const cmmProfile& profile, cmmSignature_t signature) {
     const cmmVector3_t xyz = readXyzTag(profile, signature);
     cmmXyz_t point;
-    cmmStore({xyz[0] * 127.5, xyz[1] * 127.5, xyz[2] * 127.5}, point.data());
+    cmmStore({xyz[0] * kCmmXyzOne, xyz[1] * kCmmXyzOne, xyz[2] * kCmmXyzOne}, point.data());
     return point;
 }
 

@@ -11,7 +11,6 @@ namespace {
 constexpr float kLabOffset = 0.13793103f;  // 16 / 116
 constexpr float kLabKnee = 0.20689656f;    // 6 / 29
 constexpr float kLabToeSlope = 0.12841855f;
-constexpr double kChromaRange = 181.0193328857422;
 constexpr double kTurn = 2 * std::numbers::pi;
 constexpr double kSrgbKnee = 0.00304123;
 
@@ -105,7 +104,7 @@ void cmmLuvToXyz(const float* in, float* out, const cmmXyz_t& white) {
 void cmmLabToLch(const float* in, float* out) {
     const double a = in[1] - 128;
     const double b = in[2] - 128;
-    const auto chroma = static_cast<float>(std::sqrt(a * a + b * b) * 255 / kChromaRange);
+    const auto chroma = static_cast<float>(std::sqrt(a * a + b * b) * 255 / kCmmChromaRange);
     const double angle = chroma == 0 ? 0 : std::atan2(b, a) * 255 / kTurn;
     const auto hue = static_cast<float>(angle < 0 ? angle + 255 : angle);
     out[0] = in[0];
@@ -115,7 +114,7 @@ void cmmLabToLch(const float* in, float* out) {
 
 void cmmLchToLab(const float* in, float* out) {
     const double angle = static_cast<float>(in[2] * kTurn / 255);
-    const double chroma = in[1] * kChromaRange / 255;
+    const double chroma = in[1] * kCmmChromaRange / 255;
     out[0] = in[0];
     out[1] = static_cast<float>(chroma * std::cos(angle)) + 128;
     out[2] = static_cast<float>(chroma * std::sin(angle)) + 128;

@@ -11,7 +11,11 @@
 
 using cmmXyz_t = std::array<float, 3>;
 
-inline constexpr cmmXyz_t kCmmD50 = {122.9355f, 127.5f, 105.17474f};
+// A CIE value of 1 in the XYZ encoding, and the chroma that is 255 in the polar ones.
+inline constexpr float kCmmXyzOne = 127.5f;
+inline constexpr double kCmmChromaRange = 181.0193328857422;
+
+inline constexpr cmmXyz_t kCmmD50 = {122.9355f, kCmmXyzOne, 105.17474f};
 
 void cmmXyzToLab(const float* in, float* out, const cmmXyz_t& white = kCmmD50);
 void cmmLabToXyz(const float* in, float* out, const cmmXyz_t& white = kCmmD50);

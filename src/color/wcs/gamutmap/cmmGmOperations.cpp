@@ -1,10 +1,10 @@
 #include "color/wcs/gamutmap/cmmGmOperations.h"
 
 #include <functional>
-#include <numbers>
 #include <numeric>
 
 #include "color/core/spaces/cmmSpace.h"
+#include "color/wcs/numerics/cmmPolar.h"
 
 void cmmGmLabEncode(const float* in, float* out) {
     out[0] = in[0] * 2.55f;
@@ -20,24 +20,21 @@ void cmmGmLabDecode(const float* in, float* out) {
 
 namespace {
 
-constexpr double kDegree = std::numbers::pi / 180;
-constexpr float kChromaRange = 128 * std::numbers::sqrt2_v<float>;
-
 void cmmGmLchEncode(const float* in, float* out) {
-    cmmStore({in[0] * 2.55, in[1] * 255.0 / kChromaRange, in[2] * 255.0 / 360}, out);
+    cmmStore({in[0] * 2.55, in[1] * 255.0 / kCmmChromaRange, in[2] * 255.0 / 360}, out);
 }
 
 void cmmGmLchDecode(const float* in, float* out) {
     const double hue = in[2] < 0 || in[2] > 255 ? in[2] - 255 * std::floor(in[2] / 255.0) : in[2];
-    cmmStore({cmmClampLevel(in[0]) / 2.55, cmmClampLevel(in[1]) * kChromaRange / 255.0, hue * 360 / 255}, out);
+    cmmStore({cmmClampLevel(in[0]) / 2.55, cmmClampLevel(in[1]) * kCmmChromaRange / 255.0, hue * 360 / 255}, out);
 }
 
 void cmmGmXyzEncode(const float* in, float* out) {
-    std::transform(in, in + 3, out, [](float value) { return value * 127.5f; });
+    std::transform(in, in + 3, out, [](float value) { return value * kCmmXyzOne; });
 }
 
 void cmmGmXyzDecode(const float* in, float* out) {
-    std::transform(in, in + 3, out, [](float level) { return cmmClampLevel(level) / 127.5f; });
+    std::transform(in, in + 3, out, [](float level) { return cmmClampLevel(level) / kCmmXyzOne; });
 }
 
 template <auto... Steps>
@@ -93,7 +90,9 @@ void cmmGmContrast(cmmInput_t in, cmmOutput_t out) {
 }
 
 cmmVector3_t cartesian(const cmmVector3_t& lch) {
-    return {lch[0], lch[1] * std::cos(lch[2] * kDegree), lch[1] * std::sin(lch[2] * kDegree)};
+    cmmVector3_t color = lch;
+    cmmSetChromaAndHue(color, lch[1], lch[2]);
+    return color;
 }
 
 cmmVector3_t mix(const cmmVector3_t& a, double weightA, const cmmVector3_t& b, double weightB) {
@@ -120,10 +119,9 @@ void cmmGmColorShift(cmmInput_t in, cmmOutput_t out) {
         const std::array products = {l * l, a * a, b * b, l * a, l * b, a * b};
         weight = std::exp(-std::inner_product(products.begin(), products.end(), &in[12], 0.0));
     }
-    const auto [l, a, b] = mix(cartesian(cmmVector3(&in[0])), 1 - weight, cartesian(target), weight);
-    const double chroma = std::hypot(a, b);
-    const double hue = chroma == 0 ? 0 : std::atan2(b, a) / kDegree;
-    cmmStore({l, chroma, hue < 0 ? hue + 360 : hue}, out.data());
+    const cmmVector3_t shifted = mix(cartesian(cmmVector3(&in[0])), 1 - weight, cartesian(target), weight);
+    const double chroma = cmmChromaOf(shifted);
+    cmmStore({shifted[0], chroma, chroma == 0 ? 0 : cmmHueOf(shifted)}, out.data());
     cmmStore(reference, &out[3]);
 }
 

@@ -5,16 +5,16 @@ namespace {
 
 constexpr std::pair<std::string_view, cmmXyz_t> kIlluminants[] = {
     {"D50", kCmmD50},
-    {"D55", {121.96013f, 127.5f, 117.43005f}},
-    {"D65", {121.14795f, 127.5f, 138.77737f}},
-    {"D90", {121.41315f, 127.5f, 176.82465f}},
+    {"D55", {121.96013f, kCmmXyzOne, 117.43005f}},
+    {"D65", {121.14795f, kCmmXyzOne, 138.77737f}},
+    {"D90", {121.41315f, kCmmXyzOne, 176.82465f}},
 };
 
 constexpr std::pair<std::string_view, float> kSurrounds[] = {{"Average", 1}, {"Dim", 0.1f}, {"Dark", 0}};
 
 void setIlluminant(cmmIccHeader_t& header, const cmmXyz_t& white) {
     std::ranges::transform(white, header.illuminant.begin(),
-                           [](float level) { return cmmFloatToFixed(level / 127.5); });
+                           [](double level) { return cmmFloatToFixed(level / kCmmXyzOne); });
 }
 
 // A text stands inside an element that names its language.
@@ -42,7 +42,7 @@ void cmmWcsXyzRead(const cmmXmlElement_t& element, cmmOutput_t xyz) {
 void cmmWcsWhiteRead(const cmmXmlElement_t& element, const std::string& prefix, cmmXyz_t& white,
                      cmmIccHeader_t& header) {
     if (element.isElement(prefix + "WhitePointName")) {
-        white = cmmWcsLookUp(kIlluminants, element.text(), {white[0], 127.5f, white[2]});
+        white = cmmWcsLookUp(kIlluminants, element.text(), {white[0], kCmmXyzOne, white[2]});
     } else if (element.isElement(prefix + "WhitePoint")) {
         cmmWcsXyzRead(element, white);
     } else {
