@@ -47,8 +47,9 @@ cmmTag_t cmmTagXyz(const cmmVector3_t& xyz) {
 }
 
 cmmTag_t cmmTagEncodedXyz(const float* xyz) {
-const auto [x, y, z] = cmmVector3(xyz);
-return cmmTagXyz({x / kCmmXyzOne, y / kCmmXyzOne, z / kCmmXyzOne}); }
+    const auto [x, y, z] = cmmVector3(xyz);
+    return cmmTagXyz({x / kCmmXyzOne, y / kCmmXyzOne, z / kCmmXyzOne});
+}
 
 cmmTag_t cmmTagDescription(std::string_view text) {
     constexpr size_t kUnicodeAndScriptCodeSize = 78;

@@ -146,6 +146,9 @@ TEST(cmmPrinterModel, CmykRoundTrips) {
     Printer relative(testCmykPrinter(), Relative);
     relative.expectRoundTrip(mixtures, 0.2f, 4);
     relative.expectBlankPaper();
+    // With black in place of colorants, the dark colours are in reach only because retargeting darkens the samples.
+    Printer(withBlack(testCmykPrinter(), cmmBlackMethod_t::GrayComponentReplacement), Relative)
+        .expectRoundTrip(mixturesOf(4), 0.2f, 4);
 }
 
 TEST(cmmPrinterModel, BlackReplacesTheColorantsOfDarkGreys) {
