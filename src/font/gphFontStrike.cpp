@@ -10,6 +10,18 @@ constexpr uint16_t kRequestShift = 8;
 
 int32_t toRequestUnits(float value) { return cmnSaturate<int32_t>(value * (1 << kRequestShift)); }
 
+// Request units keep too few bits of a tiny em size or a tiny matrix, as in a drawing whose unit is far from a pixel.
+// Only their product matters, so such a pair is brought to the same magnitude.
+void balance(float& emSize, cmnMatrix_t& matrix) {
+    constexpr float kTiny = 0.125f;
+    const float scale = matrix.maxScale();
+    if (std::isnormal(emSize) && std::isnormal(scale) && std::min(std::abs(emSize), scale) < kTiny) {
+        const float factor = std::ldexp(1.0f, (std::ilogb(emSize) - std::ilogb(scale)) / 2);
+        emSize /= factor;
+        matrix.scale(factor, factor);
+    }
+}
+
 }  // namespace
 
 gphFontStrike::gphFontStrike(const gphFontFace& face, const gphFontSetting_t& setting, const cmnMatrix_t& placement,
@@ -62,14 +74,16 @@ cmnRectF_t gphFontStrike::getGlyphBox(uint16_t glyph) const {
 
 tvlFontRequest_t gphFontStrike::buildRequest() const {
     const cmnByteView file = face_.font().file();
-    const cmnMatrix_t matrix = styleMatrix_ * placement_;
     const cmnOtf& reader = face_.reader();
+    cmnMatrix_t matrix = styleMatrix_ * placement_;
+    float emSize = setting_.emSize;
+    balance(emSize, matrix);
 
     tvlFontRequest_t request;
     request.fontData = file.data();
     request.fontLength = file.size();
     request.faceIndex = uint16_t(face_.index());
-    request.xEmSize = request.yEmSize = toRequestUnits(setting_.emSize);
+    request.xEmSize = request.yEmSize = toRequestUnits(emSize);
     // The engine's y runs upwards.
     request.m00 = toRequestUnits(matrix.m11);
     request.m01 = toRequestUnits(-matrix.m12);

@@ -133,6 +133,18 @@ TEST_P(xamlGlyphsDraw, BitmapsAndOutlinesAgreeWhereTheyMeet) {
     }
 }
 
+TEST(xamlGlyphs, KeepsItsSizeWhateverTheUnitOfTheDrawing) {
+    testTextPage page(Engine, testInstalledFont(kTestLiberation));
+    const auto inUnitsOf = [&](double pixels) {
+        const std::string attributes =
+            cmnFormat("UnicodeString='Ag' Fill='#000000' RenderTransform='%g,0,0,%g,0,0'", pixels, pixels);
+        return page.draw(testGlyphs(attributes, 40 / pixels, 4 / pixels, 48 / pixels));
+    };
+    for (const double unit : {1.0 / 9525, 0.01, 3000.0}) {
+        EXPECT_EQ(testStrayInk(inUnitsOf(unit), inUnitsOf(1)), 0u) << unit;
+    }
+}
+
 TEST_P(xamlGlyphsDraw, DrawsTheChosenFaceOfACollection) {
     testTextPage page(GetParam(),
                       testCollection({testSfnt::parse(testInstalledFont(kTestLiberation)), testBlockFont()}));
