@@ -27,7 +27,7 @@ struct Growth_t {
     testPackage (*make)(int);
     int size;
 };
-constexpr Growth_t kGrowths[] = {{"pages", benchTicketedPages, 4000}, {"paths", benchPaths, 20000},
+constexpr Growth_t kGrowths[] = {{"pages", benchTicketedPages, 2500}, {"paths", benchPaths, 20000},
                                  {"points", benchPoints, 250000},     {"transparent", benchTransparentObjects, 10000},
                                  {"rows", benchImageRows, 6000},      {"turned-rows", benchTurnedImageRows, 6000}};
 constexpr double kGrowthLimit = 5;

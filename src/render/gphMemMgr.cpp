@@ -45,16 +45,17 @@ gphStorage gphMemMgr::obtain(uint64_t size) noexcept {
         return std::move(spares_.back());
     }
     if (size >= kLeastSpare) {
-        limitSpares(std::min(available() - std::min(available(), size), budget_ / 4));
+        limitSpares(std::clamp(available() - std::min(available(), size), budget_ / 8, budget_ / 4));
     }
     return gphStorage(size);
 }
 
 void gphMemMgr::retire(gphStorage storage) noexcept {
-    if (storage.capacity() >= kLeastSpare && storage.capacity() <= available()) {
+    const uint64_t room = std::max(available(), budget_ / 4);
+    if (storage.capacity() >= kLeastSpare && storage.capacity() <= room) {
         std::shift_right(spares_.begin(), spares_.end(), 1);
         spares_.front() = std::move(storage);
-        limitSpares(available());
+        limitSpares(room);
     }
 }
 

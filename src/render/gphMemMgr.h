@@ -52,8 +52,8 @@ public:
     void makeRoom(uint64_t request);
     void purgeAll();
 
-    // Memory that does not count as used. What is retired is kept for the next request, as far as the budget has room:
-    // each band and page mostly wants what the one before had.
+    // Memory that does not count as used. What is retired is kept, up to the room in the budget or else a quarter of
+    // it, because each band and page mostly wants what the one before had.
     gphStorage obtain(uint64_t size) noexcept;
     void retire(gphStorage storage) noexcept;
 

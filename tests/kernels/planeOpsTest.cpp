@@ -11,7 +11,7 @@ namespace {
 // A random plane, rectangle and coverage.
 struct Scene {
     Scene(testRandom& random, int depth)
-        : plane(random, random.between(1, 700), random.between(1, 4), depth),
+        : plane(random, random.between(1, random.between(0, 9) == 0 ? 6000 : 700), random.between(1, 4), depth),
           expected(plane),
           rect(random.rectWithin(plane.width, plane.height)),
           width(rect.right - rect.left),
