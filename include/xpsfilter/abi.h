@@ -1,9 +1,7 @@
-/* What every public header shares: linkage, export marks and compile-time
- * checks of record layouts.
+/* What every public header shares: linkage, export marks and compile-time checks of record layouts.
  *
- * The headers of this folder are plain C11 (and C++) and need nothing but the C
- * library. An output module includes <xpsfilter/vnoModule.h>, which brings in
- * the rest. */
+ * The headers of this folder are plain C11 (and C++) and need nothing but the C library. An output module includes
+ * <xpsfilter/vnoModule.h>, which brings in the rest. */
 #pragma once
 
 #include <stddef.h>

@@ -1,6 +1,6 @@
-/* Resources of an output module. Wherever a helper asks for a module handle to load a resource from, a module
- * passes the address of a table of these records that ends with one whose type is null. A null handle stands
- * for the filter's own resources. */
+/* Resources of an output module. Wherever a helper asks for a module handle to load a resource from, a module passes
+ * the address of a table of these records that ends with one whose type is null. A null handle stands for the filter's
+ * own resources. */
 #ifndef XPSFILTER_RESOURCES_H
 #define XPSFILTER_RESOURCES_H
 

@@ -1,5 +1,4 @@
-/* Status codes, query codes and flag families of the output-module interface.
- */
+/* Status codes, query codes and flag families of the output-module interface. */
 #pragma once
 
 /* What a module entry returns. Any other value counts as UNSPECIFIED. */
@@ -15,13 +14,10 @@
 #define VNO_ERR_CMS (-9)
 #define VNO_ERR_UNSUPPORTED (-10)
 #define VNO_ERR_INCOMPATIBLE (-11)
-#define VNO_ERR_CANCEL (-12) /* cancels the job */
-#define VNO_ERR_REDRIVE                                                      \
-    (-13) /* at the end of a sheet, a document or the job: run the whole job \
-             again */
+#define VNO_ERR_CANCEL (-12)  /* cancels the job */
+#define VNO_ERR_REDRIVE (-13) /* at the end of a sheet, a document or the job: run the whole job again */
 
-/* Queries: input -> output; the answer assumed when the module does not know
- * the query. */
+/* Queries: input -> output; the answer assumed when the module does not know the query. */
 #define VNO_QUERY_CAPS 1u                 /* -> u32 VNO_CAPS_; 0 */
 #define VNO_QUERY_BAND_SIZE_MAX 2u        /* -> u32 bytes; 0, no limit */
 #define VNO_QUERY_TRANSPARENCY_MODE 3u    /* never asked */
@@ -41,9 +37,7 @@
 #define VNO_QUERY_TRACE_LEVEL 17u         /* -> u32, asked with VNO_OPTION_TRACE_LEVEL; 0xAA03A8 */
 
 #define VNO_CAPS_TRIM_BAND_TO_CONTENT 0x1u
-#define VNO_CAPS_REPEAT_SHEET                                                   \
-    0x2u                              /* the module makes the copies of a sheet \
-                                       */
+#define VNO_CAPS_REPEAT_SHEET 0x2u    /* the module makes the copies of a sheet */
 #define VNO_CAPS_REPEAT_DOC 0x4u      /* the module makes the collated copies of a document */
 #define VNO_CAPS_OPT_GRAY 0x8u        /* sides without colour may come in format 2 */
 #define VNO_CAPS_HETERO_BANDING 0x10u /* the bands of one side may come in either format */
@@ -101,8 +95,7 @@
 #define VNO_CLRHINT_IMAGE_GRAY 0x20u
 #define VNO_CLRHINT_APPDATA 0x40u
 
-/* VnoPlane_t.flags. In a texture, IMMEDIATE, WHITENESS, BLACKNESS and ERASURE
- * count in this order. */
+/* VnoPlane_t.flags. In a texture, IMMEDIATE, WHITENESS, BLACKNESS and ERASURE count in this order. */
 #define VNO_PLANE_IMMEDIATE 0x1u  /* the value is in the record */
 #define VNO_PLANE_STATIC_MEM 0x2u /* the memory stays the module's */
 #define VNO_PLANE_WHITENESS 0x4u  /* uniformly erased */

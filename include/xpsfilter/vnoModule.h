@@ -1,21 +1,22 @@
-/* The interface of an output module: a shared library that turns the filter's
- * bands into a printer's data stream.
+/* The interface of an output module: a shared library that turns the filter's bands into a printer's data stream.
  *
- * A module exports VnoDeinitialize and one of the two initialise entries, and
- * fills those entries of the table that it wants. The filter has a default or
- * an emulation for every entry left null. One run of a job looks like this:
+ * A module exports VnoDeinitialize and one of the two initialise entries, and fills those entries of the table that it
+ * wants. The filter has a default or an emulation for every entry left null. One run of a job looks like this:
  *
  *   initialise; queries OPTIONS, CAPS
  *   jobBegin; query CAPS
- *     documentBegin; queries CAPS, OPTIONS, BAND_SIZE_MAX, OVERSTRIKE_PCT and
- * what those ask for query MEDIA_FORMAT; sheetBegin (or sheetBlank alone) query
- * BAND_SIZE_MAX and what the options ask for; sideBegin, band..., sideEnd (or
- * sideBlank alone) sheetEnd documentEnd jobEnd (VNO_ERR_REDRIVE starts again at
- * jobBegin) end; VnoDeinitialize
+ *     documentBegin; queries CAPS, OPTIONS, BAND_SIZE_MAX, OVERSTRIKE_PCT and what those call for
+ *       query MEDIA_FORMAT; sheetBegin (or sheetBlank alone)
+ *         query BAND_SIZE_MAX and what the options call for
+ *         sideBegin, band..., sideEnd (or sideBlank alone)
+ *       sheetEnd
+ *     documentEnd
+ *   jobEnd (VNO_ERR_REDRIVE starts again at jobBegin)
+ *   end, only after a job that has failed or been cancelled
+ *   VnoDeinitialize
  *
- * Colour, texture, profile and band-memory entries come at any time inside a
- * job. Everything is called on the job's thread, except that with asynchronous
- * banding `band` and `bandFree` run on a worker thread beside it. Two jobs may
+ * Colour, texture, profile and band-memory entries come at any time inside a job. Everything is called on the job's
+ * thread, except that with asynchronous banding `band` and `bandFree` run on a worker thread beside it. Two jobs may
  * run at once, so a module keeps its state in its context. */
 #pragma once
 
@@ -24,14 +25,13 @@
 
 VNX_BEGIN_DECLS
 
-/* Every entry takes the module's context first and returns a VNO_ERR_ status.
- * An entry whose name ends in Ex is preferred to its plain form. */
+/* Every entry takes the module's context first and returns a VNO_ERR_ status. An entry whose name ends in Ex is
+ * preferred to its plain form. */
 typedef struct VnoModuleTable {
     int32_t (*end)(void* context);
     int32_t (*band)(void* context, const VnoBand_t* band);
 
-    /* From 8-bit sRGB, in B,G,R order, to a device format. Used only without the
-     * four colour-management entries. */
+    /* From 8-bit sRGB, in B,G,R order, to a device format. Used only without the four colour-management entries. */
     int32_t (*colorConvert)(void* context, uint32_t format, uint8_t* colorHint, uint32_t count, const uint8_t* bgr,
                             uint8_t* result);
     int32_t (*imageConvert)(void* context, uint8_t colorHint, const VnoBand_t* source, VnoBand_t* destination);
@@ -47,8 +47,7 @@ typedef struct VnoModuleTable {
     int32_t (*sideBlank)(void* context, uint32_t ocmSize, const void* ocmData);
     int32_t (*sideEnd)(void* context);
 
-    /* *outputSize comes in as the capacity and goes out as the size written, or
-     * needed. */
+    /* The number at outputSize comes in as the capacity and goes out as the size written, or needed. */
     int32_t (*query)(void* context, uint32_t code, uint32_t inputSize, const void* input, uint32_t* outputSize,
                      void* output);
 
@@ -60,8 +59,7 @@ typedef struct VnoModuleTable {
                           uint32_t copies);
     int32_t (*sheetEnd)(void* context);
 
-    /* From a composite pixel to the device's planes. Every format but one plane
-     * of 24-bit RGB needs both kinds. */
+    /* From a composite pixel to the device's planes. Every format but one plane of 24-bit RGB needs both kinds. */
     int32_t (*textureImage)(void* context, uint8_t* colorHint, const VnoBand_t* image, VnoTexture_t* texture);
     int32_t (*textureColor)(void* context, uint32_t format, uint8_t* colorHint, const uint8_t* channels,
                             VnoTexture_t* texture);
@@ -86,15 +84,13 @@ typedef struct VnoModuleTable {
                               VnoHints_t* hints);
     int32_t (*textureImageEx)(void* context, const VnoBand_t* image, VnoTexture_t* texture, VnoHints_t* hints);
 
-    /* Resamples one plane of an image in the filter's place; any failure leaves
-     * the work to the filter. */
+    /* Resamples one plane of an image in the filter's place; any failure leaves the work to the filter. */
     int32_t (*extEntry)(void* context, const VnoTransformMatrix_t* matrix, const VnoTransformFormat_t* format,
                         const VnoTransformImage_t* source, const VnoTransformImage_t* destination,
                         const VnoTransformCoverage_t* coverage);
 
-    /* Band memory, aligned to 2 to the power of alignment: both or neither. A
-     * delivered band's memory is the module's again; asynchronous banding says so
-     * with bandFree, synchronous banding does not. */
+    /* Band memory, aligned to 2 to the power of alignment: both or neither. A delivered band's memory is the module's
+     * again; asynchronous banding says so with bandFree, synchronous banding does not. */
     int32_t (*bandAlloc)(void* context, uint64_t size, uint32_t alignment, void** memory);
     int32_t (*bandFree)(void* context, void* memory);
 } VnoModuleTable;
@@ -103,14 +99,12 @@ VNX_CHECK_OFFSET(VnoModuleTable, query, 12 * 8);
 VNX_CHECK_OFFSET(VnoModuleTable, colorConvertCmm, 20 * 8);
 VNX_CHECK_OFFSET(VnoModuleTable, extEntry, 33 * 8);
 
-/* Fills the table, which comes zeroed, and stores the module's context. The
- * helper context is the first argument of the helpers that take one; it and the
- * helper table stay valid until VnoDeinitialize returns. */
+/* Fills the table, which comes zeroed, and stores the module's context. The helper context is the first argument of the
+ * helpers that take one; it and the helper table stay valid until VnoDeinitialize returns. */
 VNO_API int32_t VnoInitializeEx(const char* printerName, const VnxHelperTable* helpers, void* helperContext,
                                 VnoModuleTable* table, void** context);
 
-/* Used when there is no VnoInitializeEx; such a module links to the helpers by
- * name. */
+/* Used when there is no VnoInitializeEx; such a module links to the helpers by name. */
 VNO_API int32_t VnoInitialize(const char* printerName, void* helperContext, VnoModuleTable* table, void** context);
 
 /* The result is ignored. */

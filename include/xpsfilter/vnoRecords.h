@@ -1,8 +1,7 @@
 /* The records that cross between the filter and an output module.
  *
- * Resolutions are in dots per inch, media sizes in thousandths of an inch,
- * rectangles and positions in device pixels. A record, and all that it points
- * to, lives for the call that carries it. */
+ * Resolutions are in dots per inch, media sizes in thousandths of an inch, rectangles and positions in device pixels. A
+ * record, and all that it points to, lives for the call that carries it. */
 #pragma once
 
 #include <xpsfilter/abi.h>
@@ -30,8 +29,7 @@ typedef struct VnoPlane_t {
     uint16_t flags; /* VNO_PLANE_ */
     uint32_t drawn; /* 0: the memory holds nothing but the erase value */
     uint32_t reserved1;
-    uint32_t width; /* in samples; an IMMEDIATE plane holds its value from here
-                       on, see VnoPlaneImmediate */
+    uint32_t width; /* in samples; an IMMEDIATE plane holds its value from here on: see VnoPlaneImmediate */
     uint32_t height;
     uint32_t stride; /* in bytes */
     uint32_t reserved2;
@@ -42,14 +40,12 @@ VNX_CHECK_OFFSET(VnoPlane_t, flags, 6);
 VNX_CHECK_OFFSET(VnoPlane_t, width, 16);
 VNX_CHECK_OFFSET(VnoPlane_t, data, 32);
 
-/* The VNO_IMMEDIATE_SIZE bytes that hold the sample value of an IMMEDIATE
- * plane. */
+/* The VNO_IMMEDIATE_SIZE bytes that hold the sample value of an IMMEDIATE plane. */
 static inline uint8_t* VnoPlaneImmediate(VnoPlane_t* plane) { return (uint8_t*)plane + offsetof(VnoPlane_t, width); }
 
 /* A band of a side, or an image. */
 typedef struct VnoBand_t {
-    uint32_t format; /* VnoRasterFormat_t.value; for imageConvertCmm the image's
-                        colour space code */
+    uint32_t format; /* VnoRasterFormat_t.value; for imageConvertCmm the image's colour space code */
     int32_t x, y;
     uint32_t width, height;
     uint32_t planeCount;
@@ -58,9 +54,8 @@ typedef struct VnoBand_t {
 VNX_CHECK_SIZE(VnoBand_t, 344);
 VNX_CHECK_OFFSET(VnoBand_t, planes, 24);
 
-/* A colour or an image as the module wants it painted into its planes. Plane
- * memory that is not STATIC_MEM comes from VnxTextureAlloc, and the filter
- * frees it. */
+/* A colour or an image as the module wants it painted into its planes. Plane memory that is not STATIC_MEM comes from
+ * VnxTextureAlloc, and the filter frees it. */
 typedef struct VnoTexture_t {
     uint32_t format;
     int32_t x, y;
@@ -71,8 +66,7 @@ VNX_CHECK_SIZE(VnoTexture_t, 336);
 VNX_CHECK_OFFSET(VnoTexture_t, planes, 16);
 
 typedef struct VnoColor_t {
-    uint8_t samples[16]; /* 8 bits each, or 16 bits little-endian with
-                            VNO_COLOR_16BIT */
+    uint8_t samples[16]; /* 8 bits each, or 16 bits little-endian with VNO_COLOR_16BIT */
     uint8_t channelCount;
     uint8_t reserved0;
     uint16_t flags; /* VNO_COLOR_ */
@@ -87,10 +81,10 @@ typedef struct VnoHints_t {
 } VnoHints_t;
 VNX_CHECK_SIZE(VnoHints_t, 8);
 
-/* ---- Job, document, sheet and side ----
- * Ticket data is a PrintTicket as XML, given with VNO_OPTION_PRINT_TICKETS. OCM
- * data is what the ticket's DocumentStartOCMData, DocumentSheetOCMData or
- * DocumentEndOCMData feature holds for the module. */
+/* ---- Job, document, sheet and side ---- */
+
+/* Ticket data is a PrintTicket as XML, given with VNO_OPTION_PRINT_TICKETS. OCM data is what the ticket's
+ * DocumentStartOCMData, DocumentSheetOCMData or DocumentEndOCMData feature holds for the module. */
 
 typedef struct VnoJob_t {
     uint32_t flags; /* VNO_JOB_ */
@@ -172,8 +166,7 @@ VNX_CHECK_OFFSET(VnoMediaRequest_t, mediaType, 24);
 VNX_CHECK_OFFSET(VnoMediaRequest_t, ocmData, 64);
 
 typedef struct VnoRasterPlane_t {
-    uint32_t value;        /* the module's own; the halftone helpers copy it into their
-                              results */
+    uint32_t value;        /* the module's own; the halftone helpers copy it into their results */
     uint32_t flags;        /* VNO_FORMAT_PLANE_ */
     uint8_t bitsPerSample; /* 0, 1, 2, 3, 4, 8, 16, 24, 32 or 48 */
     uint8_t maxLevel;      /* halftoning only: levels in use minus one; 0 for all */
@@ -183,11 +176,9 @@ typedef struct VnoRasterPlane_t {
 VNX_CHECK_SIZE(VnoRasterPlane_t, 20);
 VNX_CHECK_OFFSET(VnoRasterPlane_t, resolutionX, 12);
 
-/* A device format: the composite pixel that colours are converted to, and the
- * planes that bands are made of. */
+/* A device format: the composite pixel that colours are converted to, and the planes that bands are made of. */
 typedef struct VnoRasterFormat_t {
-    uint32_t value;        /* the module's name for the format, handed back with bands
-                              and textures */
+    uint32_t value;        /* the module's name for the format, handed back with bands and textures */
     uint32_t flags;        /* VNO_FORMAT_ */
     uint32_t bitsPerPixel; /* of the composite pixel, at most 48 */
     uint32_t planeCount;
@@ -249,8 +240,7 @@ static inline VnoSideOrderEntry_t* VnoSideOrderEntries(VnoSideOrder_t* order) {
     return (VnoSideOrderEntry_t*)(order + 1);
 }
 
-/* ---- The five arguments of extEntry: one plane of an image to be resampled
- * ---- */
+/* ---- The five arguments of extEntry: one plane of an image to be resampled ---- */
 
 /* The linear part of the transform from image to device pixels. */
 typedef struct VnoTransformMatrix_t {
@@ -267,8 +257,12 @@ typedef struct VnoTransformFormat_t {
 } VnoTransformFormat_t;
 VNX_CHECK_SIZE(VnoTransformFormat_t, 20);
 
-/* The source or the destination. The box is the whole image, of which width and
- * height are a part. */
+/* The source or the destination. The box is the whole image, of which width and height are a part; the centres of the
+ * two boxes coincide.
+ *
+ * Source: pixel (u, v) of the box is in column u - x and row v - y counted from `data`, which need not point into the
+ * pixels itself. Of a large image only those within 32 device pixels of the destination are there.
+ * Destination: `data` is the first row, and its first pixel is pixel (x, y) of the box. */
 typedef struct VnoTransformImage_t {
     uint8_t* data;
     int32_t x, y;
@@ -279,9 +273,8 @@ typedef struct VnoTransformImage_t {
 VNX_CHECK_SIZE(VnoTransformImage_t, 40);
 VNX_CHECK_OFFSET(VnoTransformImage_t, boxHeight, 32);
 
-/* Which destination pixels to fill. A row's entries start where those of the
- * row above end; the first two are the start and end column, and a start that
- * is not below the width means an empty row. */
+/* Which destination pixels to fill. A row's entries start where those of the row above end; the first two are the start
+ * and end column, and a start that is not below the width means an empty row. */
 typedef struct VnoTransformCoverage_t {
     const uint32_t* rowEnds;
     const uint16_t* entries;

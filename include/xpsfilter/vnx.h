@@ -1,8 +1,6 @@
-/* The helpers that the filter library exports to output modules, by name and as
- * one table.
+/* The helpers that the filter library exports to output modules, by name and as one table.
  *
- * `context` is the helper context that the module was initialised with. No
- * helper throws. */
+ * `context` is the helper context that the module was initialised with. No helper throws. */
 #pragma once
 
 #include <xpsfilter/vnxCmm.h>
@@ -28,16 +26,14 @@ VNX_BEGIN_DECLS
 VNX_API void* VnxAlloc(void* context, uint32_t size);
 VNX_API void VnxFree(void* context, void* memory);
 
-/* Empties the filter's caches (VNX_CACHE_), as a module must when the colours
- * or textures it has given no longer hold. Asked on the band worker, it takes
- * effect when the job's thread next hands over a band or ends the side. */
+/* Empties the filter's caches (VNX_CACHE_), as a module must when the colours or textures it has given no longer hold.
+ * Asked on the band worker, it takes effect when the job's thread next hands over a band or ends the side. */
 VNX_API void VnxCacheFlush(void* context, uint32_t caches);
 
 /* Always VNX_CPUCAPS_NONE. */
 VNX_API uint32_t VnxCpuCapsGet(void);
 
-/* Appends to the printer's data stream: VNX_ERR_SUCCESS or
- * VNX_ERR_WRITEFAILURE. */
+/* Appends to the printer's data stream: VNX_ERR_SUCCESS or VNX_ERR_WRITEFAILURE. */
 VNX_API int32_t VnxJobDataWrite(void* context, const void* data, uint32_t size);
 
 /* Does nothing. */

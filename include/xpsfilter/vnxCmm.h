@@ -1,9 +1,7 @@
-/* Colour management: profiles, colour worlds between them, and their use on
- * colours and images.
+/* Colour management: profiles, colour worlds between them, and their use on colours and images.
  *
- * Functions that return a number return a VNX_ERR_ code. A context, with all
- * that was made from it, is for one thread at a time; destroy its profiles and
- * worlds before it. */
+ * Functions that return a number return a VNX_ERR_ code. A context, with all that was made from it, is for one thread
+ * at a time; destroy its profiles and worlds before it. */
 #pragma once
 
 #include <xpsfilter/vnoRecords.h>
@@ -49,8 +47,7 @@
 #define VNX_CMMINTENT_ABSOLUTE 3
 #define VNX_CMMINTENT_DEFAULT (-1) /* the profile's own */
 
-/* World flags: one speed, one treatment of black, options, one chromatic
- * adaptation. */
+/* World flags: one speed, one treatment of black, options, one chromatic adaptation. */
 #define VNX_CMMFLAG_REGULAR 0x0u
 #define VNX_CMMFLAG_FAST 0x4000u
 #define VNX_CMMFLAG_PROFILEBLACK 0x0u
@@ -77,8 +74,7 @@ typedef struct VnxCmmProfile_t {
 } VnxCmmProfile_t;
 VNX_CHECK_SIZE(VnxCmmProfile_t, 40);
 
-/* The spaces are ICC signatures in host byte order; an unknown one has 0
- * channels. */
+/* The spaces are ICC signatures in host byte order; an unknown one has 0 channels. */
 typedef struct VnxCmmWorld_t {
     uint32_t inputSpace;
     uint32_t inputChannels;
@@ -98,8 +94,7 @@ VNX_CHECK_SIZE(VnxCmmProfileInfo_t, 8);
 
 typedef VnoColor_t VnxCmmColor_t;
 
-/* Read are width and height, and of plane 0 the bits (per pixel), the flags
- * 16BIT and REVERSE, stride and data. */
+/* Read are width and height, and of plane 0 the bits (per pixel), the flags 16BIT and REVERSE, stride and data. */
 typedef VnoBand_t VnxCmmImage_t;
 
 VNX_BEGIN_DECLS
@@ -114,8 +109,7 @@ VNX_API int32_t VnxCmmProfileLoad(VnxCmmContext_t* context, const VnxDataSource_
 VNX_API int32_t VnxCmmProfileQuery(VnxCmmContext_t* context, const VnxDataSource_t* source, VnxCmmProfileInfo_t* info);
 VNX_API void VnxCmmProfileDestroy(VnxCmmProfile_t* profile);
 
-/* A world from sRGB to a profile, one between two profiles, and one from a
- * device link. *world is null on failure. */
+/* A world from sRGB to a profile, one between two profiles, and one from a device link. *world is null on failure. */
 VNX_API int32_t VnxCmmWorldCreate(VnxCmmContext_t* context, const VnxDataSource_t* destination, int32_t intent,
                                   uint32_t flags, void* reserved, VnxCmmWorld_t** world);
 VNX_API int32_t VnxCmmWorldCreateEx(VnxCmmContext_t* context, const VnxDataSource_t* source,

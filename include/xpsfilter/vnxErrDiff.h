@@ -1,8 +1,7 @@
-/* Error diffusion of 8-bit planes into 1-bit planes, by the built-in engine or
- * by one from another library.
+/* Error diffusion of 8-bit planes into 1-bit planes, by the built-in engine or by one from another library.
  *
- * An engine keeps its errors between calls, so bands given in order are
- * diffused as one image. It is for one thread at a time. */
+ * An engine keeps its errors between calls, so bands given in order are diffused as one image. It is for one thread at
+ * a time. */
 #pragma once
 
 #include <xpsfilter/vnxHalftone.h>
@@ -11,8 +10,7 @@
 #define VNX_ERRDIFF_BUILTIN 0u
 #define VNX_ERRDIFF_EXTERNAL 1u
 
-/* What the library of an external engine exports, as a VnxErrDiffExtCreate_t.
- */
+/* What the library of an external engine exports, as a VnxErrDiffExtCreate_t. */
 #define VNX_ERRDIFF_EXT_CREATE_NAME "VnxErrDiffExtCreate"
 
 typedef struct VnxErrDiffConfig_t {
@@ -24,8 +22,7 @@ VNX_CHECK_SIZE(VnxErrDiffConfig_t, 180);
 typedef struct VnxErrDiff_t VnxErrDiff_t;
 typedef VnxErrDiff_t* (*VnxErrDiffExtCreate_t)(void);
 
-/* How every engine object begins; its own state follows. Any entry may be null.
- */
+/* How every engine object begins; its own state follows. Any entry may be null. */
 #pragma pack(push, 4)
 struct VnxErrDiff_t {
     uint32_t own;
@@ -42,16 +39,14 @@ VNX_CHECK_OFFSET(VnxErrDiff_t, configure, 180);
 
 VNX_BEGIN_DECLS
 
-/* `library` is the handle of an external engine's library; the configuration
- * may be null. Null on any failure. */
+/* `library` is the handle of an external engine's library; the configuration may be null. Null on any failure. */
 VNX_API VnxErrDiff_t* VnxErrDiffCreate(uint32_t kind, void* library, const VnxErrDiffConfig_t* config);
 VNX_API void VnxErrDiffDestroy(VnxErrDiff_t* engine);
 
 /* Starts afresh. The built-in engine takes 1, 3, 4 or 6 channels of 1 bit. */
 VNX_API int32_t VnxErrDiffConfigure(VnxErrDiff_t* engine, const VnxErrDiffConfig_t* config);
 
-/* One plane per channel on both sides; the destination's memory is the
- * caller's. */
+/* One plane per channel on both sides; the destination's memory is the caller's. */
 VNX_API int32_t VnxErrDiffImage(VnxErrDiff_t* engine, const VnoBand_t* source, VnoBand_t* destination);
 
 /* Hands two arguments to an external engine's loadConfig. */

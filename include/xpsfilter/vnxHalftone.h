@@ -1,9 +1,7 @@
-/* Threshold halftoning of colours and images into textures of 1 to 4 bits per
- * sample, one plane per channel.
+/* Threshold halftoning of colours and images into textures of 1 to 4 bits per sample, one plane per channel.
  *
- * Create, load (again whenever the screens change), make textures, destroy.
- * Screens are anchored at the device origin, so textures join without seams. An
- * object is for one thread at a time. */
+ * Create, load (again whenever the screens change), make textures, destroy. Screens are anchored at the device origin,
+ * so textures join without seams. An object is for one thread at a time. */
 #pragma once
 
 #include <xpsfilter/vnoRecords.h>
@@ -19,9 +17,8 @@
 
 typedef struct VnxHalftone_t VnxHalftone_t;
 
-/* The device format to halftone into, one plane per channel. Read are value and
- * planeCount, and of each plane value, bitsPerSample, maxLevel and the flag
- * WHITE_HI (255, not 0, is the solid colour that prints nothing). */
+/* The device format to halftone into, one plane per channel. Read are value and planeCount, and of each plane value,
+ * bitsPerSample, maxLevel and the flag WHITE_HI (255, not 0, is the solid colour that prints nothing). */
 typedef VnoRasterFormat_t VnxHalftoneConfig_t;
 
 /* Which screen of the set a channel uses. */
@@ -37,14 +34,12 @@ VNX_BEGIN_DECLS
 VNX_API VnxHalftone_t* VnxHalftoneCreate(void);
 VNX_API void VnxHalftoneDestroy(VnxHalftone_t* halftone);
 
-/* Takes screens from a "tHsG" screen set. The order of the channels is that of
- * the source samples and result planes. */
+/* Takes screens from a "tHsG" screen set. The order of the channels is that of the source samples and result planes. */
 VNX_API int32_t VnxHalftoneLoad(VnxHalftone_t* halftone, const VnxDataSource_t* screenSet,
                                 const VnxHalftoneConfig_t* config, uint32_t channelCount,
                                 const VnxHalftoneChannel_t* channels);
 
-/* Sources hold one byte per channel, interleaved. Result planes come from
- * VnxTextureAlloc on the helper context. */
+/* Sources hold one byte per channel, interleaved. Result planes come from VnxTextureAlloc on the helper context. */
 VNX_API int32_t VnxHalftoneTextureImage(VnxHalftone_t* halftone, void* helperContext, const VnoBand_t* image,
                                         VnoTexture_t* texture);
 VNX_API int32_t VnxHalftoneTextureColor(VnxHalftone_t* halftone, void* helperContext, const uint8_t* color,

@@ -1,7 +1,6 @@
 /* A JBIG1 (ITU-T T.82) encoder: one layer, one plane, the two-line template.
  *
- * Init; per image Begin, BandAdd until all its lines are in, End; Deinit. An
- * encoder is for one thread at a time. */
+ * Init; per image Begin, BandAdd until all its lines are in, End; Deinit. An encoder is for one thread at a time. */
 #pragma once
 
 #include <xpsfilter/vnxTypes.h>
@@ -17,9 +16,8 @@ typedef struct VnxJBIGSize_t {
 } VnxJBIGSize_t;
 VNX_CHECK_SIZE(VnxJBIGSize_t, 8);
 
-/* Takes the *size coded bytes at *buffer and leaves a fresh buffer and its
- * capacity in their place. It is called with null and 0 when the encoder has no
- * buffer. */
+/* Takes the *size coded bytes at *buffer and leaves a fresh buffer and its capacity in their place. It is called with
+ * null and 0 when the encoder has no buffer. */
 typedef void (*VnxJBIGOutput_t)(void* context, uint8_t** buffer, uint32_t* size);
 
 VNX_BEGIN_DECLS

@@ -1,12 +1,10 @@
-/* What the families of exported helpers share: result codes and the description
- * of a block of input data. */
+/* What the families of exported helpers share: result codes and the description of a block of input data. */
 #pragma once
 
 #include <xpsfilter/abi.h>
 #include <xpsfilter/resources.h>
 
-/* A file that cannot be mapped gives the system's own, positive, error number
- * instead. */
+/* A file that cannot be mapped gives the system's own, positive, error number instead. */
 #define VNX_ERR_SUCCESS 0
 #define VNX_ERR_UNSPECIFIED (-1)
 #define VNX_ERR_OUTOFMEMORY (-3)

@@ -34,9 +34,9 @@ float toFloat(Stored<From> sample) {
     if constexpr (From == F16) {
         return halfToFloat(sample);
     } else if constexpr (From == Fx16) {
-        return static_cast<float>(sample) / 8192.0f;
+        return static_cast<float>(sample) / kFx16One;
     } else if constexpr (From == Fx32) {
-        return static_cast<float>(sample) / 16777216.0f;
+        return static_cast<float>(sample) / kFx32One;
     } else if constexpr (From == F32) {
         return sample;
     } else {
