@@ -144,6 +144,10 @@ const gphFormat_t& gphImage::loadFormat() {
 }
 
 void gphImage::syncProfile() {
+    if (std::exchange(deviceSerial_, colorMgr_.deviceSerial()) != colorMgr_.deviceSerial()) {
+        transformed_.clear();
+        converted_.clear();
+    }
     if (!assumed_) {
         return;
     }

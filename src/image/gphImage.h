@@ -52,7 +52,8 @@ public:
     cmnRect_t bounds();
     // The layout that the codec delivers, in the image's colour space.
     const gphFormat_t& loadFormat();
-    // Follows the page's RGB or CMYK profile, for an image without its own, and drops what was made under another.
+    // Follows the page's RGB or CMYK profile, for an image without its own, and drops what was made under another,
+    // or for another state of the device.
     void syncProfile();
 
     // What to decode so as to read `needed`: the whole image when there is room to keep it, else little more than that.
@@ -90,6 +91,7 @@ private:
     std::unique_ptr<gphPalette> palette_;
     std::optional<AlphaFacts_t> alpha_;
     gphImagePixels whole_;
+    uint32_t deviceSerial_ = 0;  // that the copies below were made under
     std::vector<std::unique_ptr<gphImageClrCnvrted>> converted_;
     std::vector<std::unique_ptr<gphImageTransformedCached>> transformed_;
 };

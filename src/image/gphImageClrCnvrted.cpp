@@ -75,11 +75,6 @@ bool convertManaged(const gphBitmap& source, gphBitmap& target, gphProfileId spa
 
 }  // namespace
 
-bool gphSameLayout(gphFormat_t a, const gphFormat_t& b) {
-    a.id = b.id;
-    return a == b;
-}
-
 gphImageClrCnvrted::gphImageClrCnvrted(gphImage& image, const gphFormat_t& format, xpsProfile* profile,
                                        const cmnRect_t& rect)
     : image_(image),
@@ -130,7 +125,7 @@ bool gphImageClrCnvrted::Convert(const gphBitmap& source, gphBitmap& target, xps
 
 bool gphImageClrCnvrted::serves(const gphFormat_t& format, const xpsProfile* profile, const cmnRect_t& rect) const {
     const bool sameProfile = profile ? profileId_ != kGphProfileNone && profile->id() == profileId_ : !profile_;
-    return sameProfile && rect_.contains(rect) && gphSameLayout(format, format_);
+    return sameProfile && rect_.contains(rect) && format.sameLayout(format_);
 }
 
 gphBitmapLease gphImageClrCnvrted::getBitmap(gphHints& hints) {

@@ -8,9 +8,6 @@ class gphColorMgr;
 class gphImage;
 class xpsProfile;
 
-// Whether two formats differ in nothing but their ids.
-bool gphSameLayout(gphFormat_t a, const gphFormat_t& b);
-
 // A rectangle of an image in another format and colour space, in purgeable memory, for the brushes that want it so.
 // Its image owns it.
 class gphImageClrCnvrted {

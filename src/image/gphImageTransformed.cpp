@@ -229,7 +229,7 @@ bool gphImageTransformedCached::matches(const gphImageRequest_t& request, gphIma
            isNear(own.top, other.top) && isNear(own.right, other.right) && isNear(own.bottom, other.bottom) &&
            isNear(request.viewport.width(), request_.viewport.width()) &&
            isNear(request.viewport.height(), request_.viewport.height()) && request.profile == request_.profile &&
-           gphSameLayout(request.format, request_.format);
+           request.format.sameLayout(request_.format);
 }
 
 // A piece that is cut in both directions is unlikely to be asked for again.

@@ -10,7 +10,6 @@ namespace {
 
 using Size = std::pair<uint32_t, uint32_t>;
 
-constexpr float kUnitsPerInch = 96;
 constexpr int32_t kMaxSheetWidth = 65535;  // run-length masks hold x in 16 bits
 constexpr int32_t kMaxExtent = 1 << 24;    // beyond it a float cannot name every pixel
 
@@ -103,7 +102,7 @@ cmnRect_t printableArea(const gphMediaFormat_t& media, const xpsPage& page, cons
     if (media.landscape) {
         area = cfgTurnArea(area, page.pageSize(ticket).y);
     }
-    const float x = float(media.resolution.x) / kUnitsPerInch, y = float(media.resolution.y) / kUnitsPerInch;
+    const float x = float(media.resolution.x) / kCimUnitsPerInch, y = float(media.resolution.y) / kCimUnitsPerInch;
     // The two are rounded apart, and a module must never be given pixels beyond its sheet.
     return cmnRect_t{cmnRound(area.left * x), cmnRound(area.top * y), cmnRound(area.right * x),
                      cmnRound(area.bottom * y)}
@@ -179,9 +178,9 @@ Size cimSheetSize(const gphMediaFormat_t& media) {
 }
 
 cmnMatrix_t cimDeviceTransform(const gphMediaFormat_t& media, const xpsPage& page, const ptTicket* ticket,
-                               bool frontSide) {
-    const float x = float(media.resolution.x) * (1 / kUnitsPerInch),
-                y = float(media.resolution.y) * (1 / kUnitsPerInch);
+                               bool frontSide, bool turnClockwise) {
+    const float x = float(media.resolution.x) * (1 / kCimUnitsPerInch),
+                y = float(media.resolution.y) * (1 / kCimUnitsPerInch);
     const auto sheetWidth = float(media.sheetWidth), sheetHeight = float(media.sheetHeight);
     const auto [width, height] = readingSize(page, ticket);
     cmnMatrix_t matrix;
@@ -189,8 +188,8 @@ cmnMatrix_t cimDeviceTransform(const gphMediaFormat_t& media, const xpsPage& pag
         matrix.scale(x, y);
     } else {
         matrix.scale(y, x);
-        matrix.rotate(270);
-        matrix.translate(0, sheetHeight);
+        matrix.rotate(turnClockwise ? 90 : 270);
+        turnClockwise ? matrix.translate(sheetWidth, 0) : matrix.translate(0, sheetHeight);
     }
 
     const cfgOrientation orientation = page.orientation(ticket);

@@ -3,6 +3,9 @@
 
 #include "render/gphOut.h"
 
+// Page coordinates are in these units.
+inline constexpr float kCimUnitsPerInch = 96;
+
 // The request for a new sheet, in the page's own orientation and without OCM or ticket data.
 VnoMediaRequest_t cimSheetRequest(const xpsPage& page, const ptTicket* ticket, VnoResolution_t defaultResolution);
 // The same for one side of the present sheet.
@@ -19,6 +22,7 @@ std::optional<gphMediaFormat_t> cimMediaFormat(const VnoMediaRequest_t& request,
 std::pair<uint32_t, uint32_t> cimSheetSize(const gphMediaFormat_t& media);
 
 // From the page's coordinates to the device pixels of one side: scaled, turned to fit the medium as it is fed, turned
-// half a turn where page, ticket, duplex mode or device ask for it, and mirrored.
+// half a turn where page, ticket, duplex mode or device ask for it, and mirrored. `turnClockwise` chooses the
+// direction of a quarter turn.
 cmnMatrix_t cimDeviceTransform(const gphMediaFormat_t& media, const xpsPage& page, const ptTicket* ticket,
-                               bool frontSide);
+                               bool frontSide, bool turnClockwise = false);

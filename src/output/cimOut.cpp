@@ -136,15 +136,15 @@ int32_t cimOut::refreshDocumentAnswers() {
 }
 
 void cimOut::pageQuery() {
-    constexpr uint32_t kUnitsPerInch = 96;
+    constexpr uint32_t kDefaultBrushDpi = 96;
     if (wants(VNO_OPTION_BRUSH_SCALE)) {
-        ask(VNO_QUERY_BRUSH_SCALE_DPI, answers_.brushScaleDpi = kUnitsPerInch);
+        ask(VNO_QUERY_BRUSH_SCALE_DPI, answers_.brushScaleDpi = kDefaultBrushDpi);
     }
     if (wants(VNO_OPTION_PEN_SCALE)) {
         const VnoResolution_t resolution{uint32_t(media_.resolution.x), uint32_t(media_.resolution.y)};
         uint32_t& dpi = answers_.penScaleDpi = std::min(resolution.x, resolution.y) / 2;
         if (ask(VNO_QUERY_PEN_SCALE_DPI, dpi, &resolution, sizeof resolution) == VNO_ERR_SUCCESS) {
-            settings_.thinStrokeMinSet(dpi ? float(kUnitsPerInch) / float(dpi) : 0);
+            settings_.thinStrokeMinSet(dpi ? kCimUnitsPerInch / float(dpi) : 0);
         }
     }
     ask(VNO_QUERY_BAND_SIZE_MAX, answers_.bandSizeMax = 0);
@@ -224,7 +224,8 @@ bool cimOut::documentEnd(const ptTicket* ticket) {
 }
 
 bool cimOut::mediaQuery(const xpsPage& page, const ptTicket* ticket) {
-    return negotiateMedia(VNO_QUERY_MEDIA_FORMAT, cimSheetRequest(page, ticket, {96, 96}), page, ticket);
+    constexpr VnoResolution_t kWithoutTicket{96, 96};
+    return negotiateMedia(VNO_QUERY_MEDIA_FORMAT, cimSheetRequest(page, ticket, kWithoutTicket), page, ticket);
 }
 
 bool cimOut::sideMediaOverride(const xpsPage& page, const ptTicket* ticket) {

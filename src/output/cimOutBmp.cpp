@@ -11,6 +11,16 @@ cimOutBmp::cimOutBmp(const cfgBase& settings, uint32_t& bands, bool oneBandPerSi
                   settings.resolutionY() ? settings.resolutionY() : resolution},
       band_(bands) {}
 
+bool cimOutBmp::jobNumberSet(uint32_t job) {
+    job_ = job;
+    return succeed();
+}
+
+bool cimOutBmp::bandCounterReset() {
+    band_ = 0;
+    return succeed();
+}
+
 bool cimOutBmp::mediaQuery(const xpsPage& page, const ptTicket* ticket) {
     const VnoMediaRequest_t request = cimSheetRequest(page, ticket, resolution_);
     VnoMediaFormat_t answer = cimDefaultMedia(request);
@@ -55,7 +65,7 @@ bool cimOutBmp::sideEnd() {
 }
 
 bool cimOutBmp::bandDeliver(gphBand& band) {
-    const cmnString name = cmnFormatW(u"C:\\temp\\job000.sht%02d.%d.%02d.bmp", sheet_, side_, band_++);
+    const cmnString name = cmnFormatW(u"C:\\temp\\job%03d.sht%02d.%d.%02d.bmp", job_, sheet_, side_, band_++);
     return band.write(name) ? succeed() : fail(gphOutError::WriteFailure);
 }
 

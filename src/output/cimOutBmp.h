@@ -5,7 +5,7 @@
 
 class cfgBase;
 
-// The output of a driver without an output module: each band becomes a BMP file in "C:\temp", named by its sheet,
+// The output of a driver without an output module: each band becomes a BMP file in "C:\temp", named by its job, sheet,
 // side and running band number. A side is the whole sheet, lying as its page does, in 24-bit colour. Blank sides
 // leave no file.
 class cimOutBmp final : public gphOut {
@@ -27,10 +27,15 @@ public:
                       cmnColor_t& destination, gphHints& hints) override;
     bool imageConvert(const gphBitmap& source, gphBitmap& destination, gphHints& hints) override;
 
+    bool oneBandPerSide() const { return oneBandPerSide_; }
+    // These change the names of the files that follow.
+    bool jobNumberSet(uint32_t job);
+    bool bandCounterReset();
+
 private:
     gphOutCmm cmm_;
     bool oneBandPerSide_;
     VnoResolution_t resolution_;
     uint32_t& band_;
-    uint32_t sheet_ = 0, side_ = 0;
+    uint32_t job_ = 0, sheet_ = 0, side_ = 0;
 };

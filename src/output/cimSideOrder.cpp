@@ -3,6 +3,7 @@
 #include <cstring>
 #include <map>
 
+#include "output/cimMedia.h"
 #include "output/cimModule.h"
 #include "output/cimTicketData.h"
 #include "pipeline/parts/xpsPage.h"
@@ -12,8 +13,6 @@ namespace {
 
 using Entry = VnoSideOrderEntry_t;
 using Entries = std::vector<Entry>;
-
-constexpr float kUnitsPerInch = 96;
 
 // What an entry says of its medium: bin, copies, width, height and type.
 using Medium = std::tuple<uint16_t, uint32_t, uint32_t, uint32_t, cmnStringA>;
@@ -104,8 +103,8 @@ private:
         }
         const cmnPoint_t size = page->pageSize(ticket);
         Entry entry{.flags = duplex_ && back ? VNO_SIDE_BACK : VNO_SIDE_FRONT,
-                    .mediaWidth = cmnSaturate<uint32_t>(size.x / kUnitsPerInch * 1000),
-                    .mediaHeight = cmnSaturate<uint32_t>(size.y / kUnitsPerInch * 1000),
+                    .mediaWidth = cmnSaturate<uint32_t>(size.x / kCimUnitsPerInch * 1000),
+                    .mediaHeight = cmnSaturate<uint32_t>(size.y / kCimUnitsPerInch * 1000),
                     .inputBin = cimInputBin(ticket),
                     .copies = cimCopies(ticket),
                     .index = uint32_t(entries_.size())};
@@ -155,7 +154,7 @@ private:
 
     std::unique_ptr<xpsPage> blankFor(const Entry& entry) {
         ptTicket* ticket = ticketFor(entry, nullptr, result_.empty() ? nullptr : result_.back()->ticket());
-        return makeBlank(cmnPoint_t{float(entry.mediaWidth), float(entry.mediaHeight)} * (kUnitsPerInch / 1000),
+        return makeBlank(cmnPoint_t{float(entry.mediaWidth), float(entry.mediaHeight)} * (kCimUnitsPerInch / 1000),
                          ticket);
     }
 

@@ -100,12 +100,11 @@ bool gphPlane_t::scanAlpha(const Format& format, bool& allOpaque) const {
         });
     }
     if (bits == 32) {
-        return scanIntegers<int32_t>(*this, format, allOpaque, 1 << 24);
+        return scanIntegers<int32_t>(*this, format, allOpaque, kFx32One);
     }
     if (bits == 16 && format.has(Half | Fixed)) {
         // Positive half floats order as their bit patterns do.
-        constexpr int16_t kHalfOne = 0x3C00, kFixedOne = 1 << 13;
-        return scanIntegers<int16_t>(*this, format, allOpaque, format.has(Half) ? kHalfOne : kFixedOne);
+        return scanIntegers<int16_t>(*this, format, allOpaque, format.has(Half) ? kF16One : kFx16One);
     }
     if (bits == 16) {
         return scanIntegers<uint16_t>(*this, format, allOpaque, 0xFFFF);

@@ -6,6 +6,7 @@
 #include "common/cmnErrorLog.h"
 #include "geometry/xamlScanner.h"
 #include "kernels/composite/composite.h"
+#include "kernels/pixBits.h"
 #include "render/gphBitmap.h"
 #include "render/gphMemMgr.h"
 
@@ -128,12 +129,28 @@ public:
         return {first.x, first.y, last.x, last.y};
     }
 
+    // For each sample of the scaled area, the pixel that it belongs to, counted from the area's edge.
+    std::vector<int32_t> columnsOf(const cmnRect_t& area) const { return pixelsOf(area.left, area.right, x_); }
+    std::vector<int32_t> rowsOf(const cmnRect_t& area) const { return pixelsOf(area.top, area.bottom, y_); }
+
 private:
+    static std::vector<int32_t> pixelsOf(int32_t begin, int32_t end, float scale) {
+        std::vector<int32_t> pixels;
+        const int32_t firstSample = cmnRound(float(begin) * scale);
+        for (int32_t pixel = begin; pixel < end; ++pixel) {
+            pixels.resize(size_t(cmnRound(float(pixel + 1) * scale) - firstSample), pixel - begin);
+        }
+        return pixels;
+    }
+
     float x_, y_;
 };
 
-Plane scaledMaskPlane(const PlaneFormat& format, const cmnRect_t& area) {
-    Plane plane{.drawn = 1, .width = uint32_t(area.width()), .height = uint32_t(area.height())};
+// A sample takes the same page pixel whatever area is being drawn. Stretching each mask over its own area would leave
+// gaps in a coarser plane between shapes that meet, such as the strips of a gradient.
+Plane scaledMaskPlane(const PlaneFormat& format, const Placement& place, const PlaneScale& scale) {
+    const std::vector<int32_t> columns = scale.columnsOf(place.area()), rows = scale.rowsOf(place.area());
+    Plane plane{.drawn = 1, .width = uint32_t(columns.size()), .height = uint32_t(rows.size())};
     const uint64_t size = format.storageSize(plane.width, plane.height);
     plane.localStorage = gphAllocate(size);
     if (!plane.localStorage) {
@@ -143,6 +160,17 @@ Plane scaledMaskPlane(const PlaneFormat& format, const cmnRect_t& area) {
     plane.data = plane.localStorage.get();
     plane.stride = format.rowBytes(plane.width);
     plane.erase(format);
+    const pixCoverage_t coverage = place.coverage();
+    for (int32_t y = 0; y < std::ssize(rows); ++y) {
+        uint8_t* row = plane.rows().row(y);
+        if (y > 0 && rows[y] == rows[y - 1]) {
+            std::memcpy(row, row - plane.stride, plane.stride);
+            continue;
+        }
+        pixPackRow<1>(row, std::ssize(columns), [&, mask = coverage.mask.row(coverage.point.y + rows[y])](ptrdiff_t x) {
+            return pixPackedAt<1>(mask, coverage.point.x + columns[x]);
+        });
+    }
     return plane;
 }
 
@@ -334,10 +362,7 @@ void gphBitmap::_stencilMulti(const gphBitmap& mask, const gphBitmap& source, co
         if (!place.coversAll()) {
             auto scaled = std::ranges::find(masks, format.sampling, &Scaled_t::sampling);
             if (scaled == masks.end()) {
-                Plane plane = scaledMaskPlane(mask.format_.planes[0], area);
-                plane.ropBlit(mask.format_.planes[0], mask.planes_[0], place.areaIn(mask), plane.bounds(),
-                              gphRop::Copy);
-                scaled = masks.insert(scaled, {format.sampling, std::move(plane)});
+                scaled = masks.insert(scaled, {format.sampling, scaledMaskPlane(mask.format_.planes[0], place, scale)});
             }
             coverage.mask = scaled->mask.rows();
         }

@@ -222,6 +222,22 @@ TEST_F(Codec, HdPhotoIsLosslessWithBothKindsOfAlpha) {
     }
 }
 
+TEST_F(Codec, HdPhotoIsDecodedAsStoredWhateverItsOrientation) {
+    const testRaster raster = testRaster::noise(43, 37, 4, 8);
+    for (const Alpha alpha : {Alpha::Planar, Alpha::Interleaved}) {
+        const testOctets file = testWmp{raster, 0x0F, alpha}.bytes();
+        const size_t inContainer = offsetOf(file, {0x02, 0xBC, 4, 0, 1, 0, 0, 0}) + 8;
+        const size_t inBitstream = offsetOf(file, text("WMPHOTO")) + 9;
+        ASSERT_LT(inContainer, inBitstream);
+        for (const uint8_t turn : {1, 4, 7}) {
+            SCOPED_TRACE(cmnFormat("alpha %d, turn %d", alpha, turn));
+            expectPixels(
+                patched(patched(file, inContainer, {turn}), inBitstream, {uint8_t(file[inBitstream] | turn << 3)}),
+                raster);
+        }
+    }
+}
+
 TEST_F(Codec, HdPhotoWithoutItsAlphaIsOpaque) {
     testRaster raster = testRaster::noise(27, 25, 4, 8);
     const testOctets file = testWmp{raster, 0x0F, Alpha::None}.bytes();

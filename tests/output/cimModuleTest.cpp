@@ -1,3 +1,5 @@
+#include <dlfcn.h>
+
 #include "common/cmnByteView.h"
 #include "testPrint.h"
 
@@ -177,6 +179,25 @@ TEST(cimModule, CancelCountsAsTheAnswerToAQueryThatHasADefault) {
     print.module.onCall = testStatusAt("?2", VNO_ERR_CANCEL, 2);
     EXPECT_FALSE(print.run(testJob("x")));
     EXPECT_TRUE(print.cancelled);
+}
+
+TEST(cimModule, ErrorDiffusionMayComeFromAnotherLibrary) {
+    const auto open = [](std::string_view form) {
+        return std::unique_ptr<void, int (*)(void*)>(dlopen(palToUtf8(testRecorder::Path(form)).c_str(), RTLD_NOW),
+                                                     dlclose);
+    };
+    const auto with = open("recorder_plain"), without = open("recorder");
+    const VnxErrDiffConfig_t config{640, {.value = 9}}, refused{};
+    EXPECT_EQ(VnxErrDiffCreate(VNX_ERRDIFF_EXTERNAL, without.get(), &config), nullptr);
+    EXPECT_EQ(VnxErrDiffCreate(VNX_ERRDIFF_EXTERNAL, with.get(), &refused), nullptr);
+    VnxErrDiff_t* engine = VnxErrDiffCreate(VNX_ERRDIFF_EXTERNAL, with.get(), &config);
+    ASSERT_NE(engine, nullptr);
+    EXPECT_EQ(engine->own, 640u);
+    EXPECT_EQ(engine->config.value, 9u);
+    int32_t first = 7, second = 2;
+    EXPECT_EQ(VnxErrDiffLoadConfig(engine, &first, &second), 5);
+    EXPECT_EQ(VnxErrDiffImage(engine, nullptr, nullptr), VNX_ERR_UNSUPPORTED);
+    VnxErrDiffDestroy(engine);
 }
 
 TEST(cimModule, TheHelperTableIsComplete) {

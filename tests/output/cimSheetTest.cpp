@@ -146,6 +146,25 @@ TEST(cimSheet, CornerMarksLandRightForEveryOrientationFeedDuplexModeAndSide) {
     }
 }
 
+TEST(cimSheet, ManualDuplexPrintsEverySideOnASheetOfItsOwnAndTurnsTheBacks) {
+    testPackage job = testJob("", testFeature("psk:JobDuplexAllDocumentsContiguously", "psk:TwoSidedShortEdge"));
+    for (int page = 1; page <= 3; ++page) {
+        job.page(testPortrait(testBox(cmnFormat("#0000%02X", page), 0, 0, 4, 4)));
+    }
+    testPrint print;
+    print.module.caps = VNO_CAPS_MANUAL_DUPLEX;
+    print.module.answer(VNO_QUERY_MANUAL_DUPLEX,
+                        VnoManualDuplex_t{VNO_MANUAL_DUPLEX_REV_BACKS | VNO_MANUAL_DUPLEX_BIN, 4});
+    ASSERT_TRUE(print.run(job)) << print.log;
+    EXPECT_EQ(print.sheetCalls(),
+              "sheet side /side /sheet sheet side /side /sheet notify blankSheet sheet side /side /sheet");
+    const auto& sides = print.module.sides;
+    EXPECT_THAT((std::array{cornerOf(sides.at(0), 1), cornerOf(sides.at(1), 3), cornerOf(sides.at(2), 2)}),
+                ElementsAre(0, 0, 3));
+    EXPECT_EQ(print.module.sheets.front().record.inputBin, 7);
+    EXPECT_EQ(print.module.sheets.back().record.inputBin, 4);
+}
+
 TEST(cimSheet, TheMediumIsRequestedAsTheModuleWantsAndMayBeOverriddenForASide) {
     for (const uint32_t caps : {0u, VNO_CAPS_ORIENTED_MEDIA}) {
         testPrint print;

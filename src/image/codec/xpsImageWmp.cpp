@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "image/codec/xpsWmpDecoder.h"
+#include "kernels/planes/cvtSamples.h"
 
 namespace {
 
@@ -28,8 +29,8 @@ std::unique_ptr<xpsWmpDecoder> readInfo(cmnStreamRef stream, const xpsImage& par
 
 // For a file whose pixel format has an alpha channel that it does not store.
 void fillOpaque(const xpsImageFormat_t& format, const xpsImageBuffer_t& pixels, pixSize_t size) {
-    const uint32_t fixedOne = format.bitsPerChannel == 16 ? 1u << 13 : 1u << 24;
-    const uint32_t one = format.has(XPS_IMGFMT_HALF)    ? 0x3C00
+    const uint32_t fixedOne = format.bitsPerChannel == 16 ? kFx16One : kFx32One;
+    const uint32_t one = format.has(XPS_IMGFMT_HALF)    ? kF16One
                          : format.has(XPS_IMGFMT_FLOAT) ? std::bit_cast<uint32_t>(1.0f)
                          : format.has(XPS_IMGFMT_FIXED) ? fixedOne
                                                         : UINT32_MAX;

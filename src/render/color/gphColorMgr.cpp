@@ -134,7 +134,7 @@ bool gphColorMgr::setProfileDev(xpsProfile* profile, bool matchToDefault) {
     deviceMatchesDefault_ = matchToDefault;
     deviceOwnId_ = std::exchange(profile->id_, kGphProfileDevice1);
     profile->owner_ = this;
-    flushCaches();
+    deviceChanged();
     return matchToDefault || out_.profileAdd(*profile) ||
            failure("gphColorMgr::setProfileDev", "Failed to install device override profile; uri: %ls",
                    profile->name());
@@ -152,10 +152,11 @@ void gphColorMgr::dropDeviceProfile() {
     if (!profiles_.contains(profile)) {
         profile->owner_ = nullptr;
     }
-    flushCaches();
+    deviceChanged();
 }
 
-void gphColorMgr::flushCaches() {
+void gphColorMgr::deviceChanged() {
+    ++deviceSerial_;
     flushTextures();
     flushColors();
 }
@@ -172,7 +173,7 @@ void gphColorMgr::takeDeviceFormats() {
     const std::array values{media.value1, media.value2};
     if (values != formatValues_ || media.composite1 != formats_.composite1 || media.planes1 != formats_.planes1 ||
         media.composite2 != formats_.composite2 || media.planes2 != formats_.planes2) {
-        flushCaches();
+        deviceChanged();
     }
     formatValues_ = values;
     formats_.composite1 = media.composite1;

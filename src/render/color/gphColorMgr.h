@@ -72,6 +72,8 @@ public:
     const gphPageFormats_t& formats() const { return formats_; }
     // An id for a format that is not standard.
     gphFormatId nextFormatId() { return nextFormatId_++; }
+    // Moves on, between pages, when the device's formats or its profile change: pixels converted before are stale.
+    uint32_t deviceSerial() const { return deviceSerial_; }
 
     // ---- Conversion. A destination colour comes with its channel count and flags set. ----
 
@@ -104,7 +106,7 @@ public:
 private:
     bool registerProfile(xpsProfile& profile);
     void dropDeviceProfile();
-    void flushCaches();
+    void deviceChanged();
     void takeDeviceFormats();
     void installSerial(gphFormat_t& slot, gphFormat_t format);
     void buildMaskFormats();
@@ -119,6 +121,7 @@ private:
     gphBitmapManaged scratch_;
     gphPageFormats_t formats_;
     std::array<uint32_t, 2> formatValues_{};
+    uint32_t deviceSerial_ = 0;
     static constexpr gphFormatId kFirstSerial = 100;
     gphFormatId nextFormatId_ = kFirstSerial;
 
