@@ -104,6 +104,7 @@ private:
 };
 
 void settingsChoose(cfgSettings_t& settings, Choices& choices) {
+    settings.memInput = settings.memOutput = 4096;
     settings.errorPages = choices.oneIn(32);
     settings.checkZipIntegrity = choices.oneIn(4);
     settings.backingDecode = choices.oneIn(2);

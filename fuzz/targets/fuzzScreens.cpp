@@ -46,6 +46,10 @@ bool screensUse(fuzzInput input, std::span<const VnxHalftoneChannel_t> channels)
 }
 
 bool run(fuzzInput input) {
+    // A source of size 0 is one whose size the caller does not know.
+    if (input.empty()) {
+        return false;
+    }
     bool used = false;
     for (const uint32_t bits : {1, 2, 3, 4}) {
         const VnxHalftoneChannel_t channels[] = {{VNX_HTID_GRAY, bits}, {VNX_HTID_CYAN, bits}, {VNX_HTID_BLACK, bits}};
