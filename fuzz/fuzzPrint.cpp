@@ -113,18 +113,23 @@ void settingsChoose(cfgSettings_t& settings, Choices& choices) {
     settings.glyphsForce = settings.blendColorSpace == cfgBlendSpace::scRGB;
     settings.rasterizer = choices.oneIn(8) ? cfgRasterizer::Gdi : cfgRasterizer::Engine;
     settings.flattenTinyTilesImg = settings.flattenTinyTilesVisBrush = choices.oneIn(4);
+    settings.glyphsGreek = settings.glyphsVectorize = choices.oneIn(4);
+    settings.glyphsGreekThreshold = settings.glyphsVectorizeThreshold = 20;
     settings.nupMismatchRotate = settings.nupScaleMedia = settings.wmZoom = choices.oneIn(4);
     settings.nupMismatchAngle = settings.nupMismatchRotate ? 90 : 0;
 }
 
 }  // namespace
 
-bool fuzzPrint(fuzzBytes spool, size_t variant) {
+bool fuzzPrint(fuzzBytes spool, size_t variant, const std::string& folder) {
     Choices choices(variant);
     Device device(choices);
     testPrinter printer;
     printer.name = device.printerName();
     printer.printer.data.setString(u"Ocm", testRecorder::Path());
+    if (!folder.empty()) {
+        printer.user.folders = {folder};
+    }
     printer.configure = [&](cfgSettings_t& settings) { settingsChoose(settings, choices); };
 
     testTrickleStream stream(std::move(spool), {.seekable = !choices.oneIn(4)});

@@ -10,7 +10,8 @@ inline constexpr testZipForm kFuzzStored{.deflate = false};
 // `variant` chooses the device's formats and capabilities, the settings, and how the spool arrives. The device gives up
 // on large sheets and long jobs, which are slow by right. Answers whether the job printed without a recorded error.
 // With XPS_FUZZ_VERBOSE in the environment the errors go to standard error.
-bool fuzzPrint(fuzzBytes spool, size_t variant);
+// The job's user may use `folder` and no other.
+bool fuzzPrint(fuzzBytes spool, size_t variant, const std::string& folder = {});
 
 // A job without pages that has these parts, and the names to require them by: "/f.ttf", "/c.otf", "/i.png", "/a.png"
 // (with alpha), "/i.jpg", "/i.tif", "/rgb.icc", "/gray.icc", "/r.dict".

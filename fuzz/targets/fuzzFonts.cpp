@@ -7,6 +7,8 @@
 #include "support/basic/testErrorLog.h"
 #include "support/basic/testFolders.h"
 #include "support/fontdata/testPostScript.h"
+#include "support/fontdata/testProgram.h"
+#include "support/fontdata/testStrokeFonts.h"
 
 namespace {
 
@@ -120,8 +122,10 @@ testSfnt smallFont(const testData& instructions = {}) {
 }
 
 fuzzSeeds trueTypeSeeds() {
-    // Eight values, MDAP, MIRP, ALIGNRP, IP, SHPIX and both IUPs; then room for mutations, as SVTCAs.
-    const testData program = testData{0xB7, 3, 9, 2, 4, 1, 2, 0, 0, 0x2F, 0x21, 0xE4, 0x3C, 0x39, 0x38, 0x30, 0x31};
+    // The zeros behind it are harmless instructions, and room for others.
+    const testData program = testProgram({0, {kMDAP, 1}, 1, 2, {kMIRP, 4}, 4, kALIGNRP, 2,      kIP,  3,
+                                          9, kSHPIX,     5, 0, 1,          2, 3,        kISECT, kIUP, {kIUP, 1}}) +
+                             testData(40);
     testSfnt vertical = smallFont(), strikes = smallFont();
     vertical.tables["vhea"] = vertical.tables["hhea"];
     vertical.tables["vmtx"] = vertical.tables["hmtx"];
@@ -130,8 +134,9 @@ fuzzSeeds trueTypeSeeds() {
     strikes.tables["EBDT"] = testLongs({0x20000}) + testData{2, 3, 1, 2, 5, 0xC0, 0x60};
     strikes.tables["EBLC"] = testLongs({0x20000, 1, 56, 0, 1, 0}) + testData(24) + testWords({1, 1, 0x1010, 0x101}) +
                              testWords({1, 1, 0, 8, 1, 1, 0, 4}) + testLongs({0, 7});
-    return {smallFont(program + testData(40)).build(),
-            smallFont().setWord("head", 52, 0x9655).build(),  // a stroke font
+    return {smallFont(program).build(),
+            mapped(testFittedStrokeFont()).build(),
+            mapped(testPackedStrokeFont()).build(),
             vertical.build(),
             strikes.build(),
             testCollection({smallFont(), vertical}),

@@ -3,12 +3,33 @@
 #include "common/cmnFormat.h"
 #include "fuzzPrint.h"
 #include "support/basic/testFolders.h"
+#include "support/job/testTicket.h"
 
 namespace {
 
+// Layout copies, moves and culls the tree, and recording an overlay writes it back as markup.
+std::string ticketFor(size_t variant, const std::string& folder) {
+    switch (variant % 7) {
+        case 1: return testFeature("psk:PagePoster", "", testScored("psk:SheetsPerPage", 4));
+        case 2:
+            return testFeature("psk:PageOutputColor", "psk:Monochrome") +
+                   testFeature("zel:PageBlackText", "zel:BlackText") +
+                   testFeature("psk:PageMirrorImage", "psk:MirrorImageWidth");
+        case 3:
+            return testParameter("zel:DocumentName", "Form") +
+                   testFeature("zel:DocumentOverlay", "zel:Create",
+                               testScored("zel:Directory", folder) + testScored("zel:FileExtension", "xps") +
+                                   testScoredRef("zel:Name", "zel:DocumentName"));
+        default: return "";
+    }
+}
+
 bool run(fuzzInput input) {
     static const testPackage resources = fuzzResources();
-    return fuzzPrint(testPackage(resources).page(fuzzText(input), kFuzzResourceNames).bytes(), input.size());
+    const testFolder folder;
+    testPackage job = resources;
+    job.jobTicket(testTicket(ticketFor(input.size(), folder.path()))).page(fuzzText(input), kFuzzResourceNames);
+    return fuzzPrint(job.bytes(), input.size(), folder.path());
 }
 
 // Numbers stand apart from the letters of path data, where the mutator can find them.
@@ -65,6 +86,10 @@ constexpr const char* kContents[] = {
 <ImageBrush ImageSource="/a.png" Viewbox="0,0,6,6" Viewport="0,0,20,20" ViewboxUnits="Absolute" ViewportUnits="Absolute"
  TileMode="FlipY"/></Glyphs.OpacityMask><Glyphs.Fill><ImageBrush ImageSource="{ColorConvertedBitmap /i.png /rgb.icc}"
  Viewbox="1,1,5,3" Viewport="0,0,60,60" ViewboxUnits="Absolute" ViewportUnits="Absolute"/></Glyphs.Fill></Glyphs>)",
+    R"(<Path Data="M 0,0 H 64 V 64 H 0 Z" FixedPage.NavigateUri="http://a/"><Path.Fill><VisualBrush Viewbox="0,0,9,9"
+ Viewport="4,4,50,50" ViewboxUnits="Absolute" ViewportUnits="Absolute" TileMode="Tile"><VisualBrush.Visual>
+<Glyphs FontUri="/f.ttf" FontRenderingEmSize="9" OriginX="0" OriginY="8" UnicodeString="D" Fill="#000000"/>
+</VisualBrush.Visual></VisualBrush></Path.Fill></Path>)",
     R"(<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" xmlns:v="urn:v">
 <mc:Choice Requires="v"><v:Circle/></mc:Choice><mc:Fallback><Canvas mc:Ignorable="v" mc:ProcessContent="v:Group" v:a="1">
 <v:Group><Path Fill="#808080" Data="M 0,0 H 9 V 9 Z"/></v:Group></Canvas></mc:Fallback></mc:AlternateContent>)",

@@ -380,6 +380,7 @@ TEST_F(Codec, MalformedFilesFailWithTheirEventEveryTime) {
         {Png, patched(png, 16, testBigEndian({0})), "Invalid image size: [0 x 40]"},
         {Png, patched(png, 16, testBigEndian({0xFFFFFFFF})), "Invalid image size: [-1 x 40]"},
         {Png, patched(png, 16, testBigEndian({65536, 65536})), "Invalid image size: [65536 x 65536]"},
+        {Png, patched(png, 16, testBigEndian({600000000, 1})), "Invalid image size: [600000000 x 1]"},
         {Png, patched(png, 33, testBigEndian({0xFFFFFFFC}) + text("iCCP")), "Failed to inflate profile"},
         {Png, testPng{rgb, {}, {{"iCCP", text("name")}}}.bytes(), "Failed to inflate profile"},
         {Png, cut(png, 900), "pnglibErr: PngLibErr: Read Error"},

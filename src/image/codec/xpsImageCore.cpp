@@ -3,11 +3,13 @@
 namespace {
 
 constexpr uint64_t kMaxDecodedBytes = UINT32_MAX;
+// A row is the least that can be decoded, so no memory budget bounds it. This is 44 m at 1,200 dpi.
+constexpr int32_t kMaxWidth = 1 << 21;
 
 void checkInfo(const xpsImageInfo_t& info, const xpsImage& part, const char* function) {
     const auto [width, height] = info.size;
     const uint64_t alphaBytes = uint64_t(uint32_t(width)) * uint32_t(height) / 8 * info.alphaDepth();
-    if (width <= 0 || height <= 0 || std::max(info.bufferSize(), alphaBytes) > kMaxDecodedBytes) {
+    if (width <= 0 || width > kMaxWidth || height <= 0 || std::max(info.bufferSize(), alphaBytes) > kMaxDecodedBytes) {
         xpsImageThrow(cmnErrorCode::Invalid, function, "%ls: Invalid image size: [%i x %i]", part.name(), width,
                       height);
     }

@@ -1,7 +1,7 @@
 #include "font/engine/truetype/tvlTtFace.h"
 #include "support/basic/testFolders.h"
+#include "support/fontdata/testProgram.h"
 #include "testEngine.h"
-#include "testProgram.h"
 
 namespace {
 

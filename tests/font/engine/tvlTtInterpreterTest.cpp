@@ -1,7 +1,7 @@
 #include "font/engine/truetype/hint/tvlTtInterpreter.h"
 
+#include "support/fontdata/testProgram.h"
 #include "testEngine.h"
-#include "testProgram.h"
 
 namespace {
 

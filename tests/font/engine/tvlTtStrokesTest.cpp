@@ -1,10 +1,9 @@
-#include <bit>
-#include <bitset>
 #include <cmath>
 
 #include "common/cmnByteView.h"
+#include "support/fontdata/testProgram.h"
+#include "support/fontdata/testStrokeFonts.h"
 #include "testEngine.h"
-#include "testProgram.h"
 
 namespace {
 
@@ -87,31 +86,8 @@ TEST(tvlTtStrokes, MarkedGlyphsAreOutlines) {
     EXPECT_EQ(testEngine(strokeFont({marked}).build(), 16).picture(0), "##/");
 }
 
-// Glyph 0 is a stroke, 1 an outline, and 2 a composite of two halved copies of 1.
-testSfnt packedFont() {
-    const auto packed = [](testData glyph) {
-        glyph.erase(glyph.begin() + 2, glyph.begin() + 10);
-        return glyph;
-    };
-    const std::string one = "0000000000000001", half = "0010000000000000";
-    const testData composite = testBits("1 10" + ("0 0 110" + one + "00000000 00000000" + half + "0") +
-                                        ("0 0 0" + one + "01111111 11000000" + half + half + "0 1")) +
-                               testWords({7}) + testProgram({0, -64, kSHPIX});
-    testSfnt font = testTrueType(
-        {packed(testSimpleGlyph({kLine})), packed(testSimpleGlyph({{{0, 0}, {0, 128}, {128, 0}}})), composite});
-    std::string loca;
-    for (int i = 0; i < 4; ++i) {
-        loca += std::bitset<6>(cmnByteView(font.tables["loca"]).u32(4 * i)).to_string();
-    }
-    EXPECT_EQ(std::bit_width(font.tables["glyf"].size() + 1), 6u);
-    font.tables["loca"] = testBits(loca);
-    font.tables["hmtx"] = testWords({-2, 2, 500, 3}) + testBits("001 10, 111 10, 11");
-    font.tables["olst"] = testWords({1, 1});
-    return font.setWord("head", 52, 0x0602).setWord("hhea", 34, 2);
-}
-
 TEST(tvlTtStrokes, ReadsThePackedFormat) {
-    testEngine engine(packedFont().build(), 16, Quadratics);
+    testEngine engine(testPackedStrokeFont().build(), 16, Quadratics);
     EXPECT_THAT(engine.path(0), testing::StartsWith("M96,128 L480,128 Q"));
     EXPECT_EQ(engine.last->advance, 501);
     EXPECT_EQ(engine.path(1), "M0,0 L0,128 L128,0 L0,0");
@@ -120,18 +96,14 @@ TEST(tvlTtStrokes, ReadsThePackedFormat) {
     tvlGlyphMetrics(engine.context, 2, metrics);
     EXPECT_EQ(std::pair(metrics.advance, metrics.sideBearing.x), std::pair(507, 1));
 
-    testSfnt unlisted = packedFont();
+    testSfnt unlisted = testPackedStrokeFont();
     unlisted.tables.erase("olst");
     EXPECT_EQ(testEngine(unlisted.build(), 16).status(0), tvlErr::MissingTable);
 }
 
 TEST(tvlTtStrokes, DamagedFontsNeitherCrashNorHang) {
-    testSfnt font =
-        strokeFont({testSimpleGlyph({kHook, kLine}), testSimpleGlyph({kHook, kLine}, testProgram({1, kStrokeFit})),
-                    testSimpleGlyph({kHook}, testProgram({0x2000, 0x7F12, 0, 16, 8, 8, 253, kStrokeFit}))});
-    font.tables["cvt "] = testWords({910, 900, 500, 510, 100, 90, 5, 5, 0, 0, 0, 0});
-    testSurvivesDamage(font.build(), {0, 1, 2}, 3000);
-    testSurvivesDamage(packedFont().build(), {0, 1, 2}, 3000);
+    testSurvivesDamage(testFittedStrokeFont().build(), {0, 1, 2}, 3000);
+    testSurvivesDamage(testPackedStrokeFont().build(), {0, 1, 2}, 3000);
 }
 
 }  // namespace
