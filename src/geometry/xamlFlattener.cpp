@@ -11,6 +11,8 @@ namespace {
 constexpr int kMaxDepth = 16;
 // What one point of a curve may grow into before it draws on the page's common allowance.
 constexpr size_t kPointsEarned = 128;
+// An ellipse with one radius this many times the other is a needle.
+constexpr double kNeedleRatio = 1000;
 constexpr double kFullTurn = 2 * std::numbers::pi;
 
 using Cubic = std::array<cmnPoint_t, 4>;
@@ -237,7 +239,7 @@ bool xamlFlattener::flattenArc(const xamlGeomSegment_t& segment, const xamlGeomP
 
     // However small the arc, it is halved at least once; but a needle of an ellipse would be cut endlessly.
     walk.tolerance = steps_ * 0.25 / scale_;
-    if (arc.rx <= 1000 * arc.ry && arc.ry <= 1000 * arc.rx) {
+    if (arc.rx <= kNeedleRatio * arc.ry && arc.ry <= kNeedleRatio * arc.rx) {
         const double sag = xamlStep_t({}, ArcWalk::bulge(start, walk.between(start, end), end)).length;
         walk.tolerance = std::min(walk.tolerance, sag / 2);
     }

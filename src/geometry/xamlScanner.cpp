@@ -11,6 +11,8 @@
 namespace {
 
 constexpr uint32_t kStretchEdges = 64;
+// Up to this many crossings in a row, an insertion sort is the quickest.
+constexpr size_t kFewCrossings = 24;
 // Rows are taken in batches of about this many crossings, which stay in the processor's cache.
 constexpr size_t kBatchCrossings = 16384;
 
@@ -164,7 +166,7 @@ bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& 
 
 void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
     const size_t count = crossings.size();
-    if (count <= 24) {
+    if (count <= kFewCrossings) {
         for (size_t i = 1; i < count; ++i) {
             const uint32_t crossing = crossings[i];
             size_t j = i;

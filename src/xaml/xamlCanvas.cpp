@@ -112,22 +112,12 @@ void xamlCanvas::drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap
 }
 
 void xamlCanvas::write(xamlStWrite& state) {
-    xamlBrush* mask = opacityMask();
-    const bool clipAsAttribute = hasClip() && clip()->hasAttrSyntax();
-    const bool maskAsAttribute = mask && mask->isResource();
-
-    if (xamlNode* matrix = slot(xamlRole::Transform)->node()) {
-        matrix->writeAttr(state, u"RenderTransform");
-    }
-    if (clipAsAttribute) {
-        clip()->writeAttr(state, u"Clip");
-    }
+    state.addIfAttribute(u"RenderTransform", slot(xamlRole::Transform)->node());
+    state.addIfAttribute(u"Clip", clip());
     if (std::fabs(opacity() - 1) >= FLT_EPSILON) {
         state.addFloat(u"Opacity", opacity());
     }
-    if (maskAsAttribute) {
-        mask->xamlNode::writeAttr(state, u"OpacityMask");
-    }
+    state.addOpacityMask(*this);
     if (aliased_) {
         state.addString(u"RenderOptions.EdgeMode", u"Aliased");
     }
@@ -138,12 +128,8 @@ void xamlCanvas::write(xamlStWrite& state) {
     if (resources()) {
         state.property(xamlNodeType::CanvasResources, *resources());
     }
-    if (hasClip() && !clipAsAttribute) {
-        state.property(xamlNodeType::CanvasClip, *clip());
-    }
-    if (mask && !maskAsAttribute) {
-        state.property(xamlNodeType::CanvasOpacityMask, *mask);
-    }
+    state.propertyIfElement(xamlNodeType::CanvasClip, clip());
+    state.opacityMaskProperty(xamlNodeType::CanvasOpacityMask, *this);
     writeChildren(state);
     state.end(xamlNodeType::Canvas);
 }

@@ -18,7 +18,6 @@ public:
     static void OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position);
 
     // RenderOptions.EdgeMode: kept and written back, but nothing is ever anti-aliased.
-    bool isAliased() const { return aliased_; }
     void setAliased(bool aliased) { aliased_ = aliased; }
 
     // The same Canvas without its children and its dictionary.

@@ -171,5 +171,5 @@ TEST(xamlColor, ContextColorNeedsARelatedProfile) {
     EXPECT_FALSE(page.parse(R"(<Path Fill="ContextColor /stray.icc 1"/>)"));
     EXPECT_FALSE(page.parse(R"(<Path Fill="ContextColor /image.png 1"/>)"));
     EXPECT_THAT(page.log.text(), HasSubstr("Referenced profile does not have relation to page; uri: /stray.icc"));
-    EXPECT_THAT(page.log.text(), HasSubstr("Failed to find referenced profile part; uri: /image.png"));
+    EXPECT_THAT(page.log.text(), HasSubstr("Referenced part is not a profile; uri: /image.png"));
 }

@@ -100,6 +100,24 @@ TEST(xamlResources, TrackingDropsWhatNothingUses) {
     EXPECT_FALSE(root->resources()->lookup(u"unused"));
 }
 
+TEST(xamlResources, OnlyTheLastUserOfAPartNamesItAsLastRef) {
+    testPage page;
+    page.config.lastRefSet(true);
+    xpsProfile& profile = page.addPart<xpsProfile>(u"/p.icc", page.package());
+    profile.setColorSpace(kRgbSignature);
+    const std::string user = R"(<Path Fill="ContextColor /p.icc 1,0,0" Data="M0,0 H8 V8 Z"/>)";
+    const auto root = page.parse(user + user);
+    // The page's own relationship is a use too.
+    profile.seqReset();
+    profile.seqNext();
+
+    const std::string written = page.write(*root);
+    const size_t mention = written.find(R"(LastRef="/p.icc")");
+    ASSERT_NE(mention, written.npos) << written;
+    EXPECT_GT(mention, written.rfind("<Path"));
+    EXPECT_TRUE(page.parse(written)) << page.log.text();
+}
+
 TEST_F(RemoteDictionary, ServesPageAfterPageAndGivesItsReferencesBack) {
     ASSERT_TRUE(part.digest()) << page.log.text();
     const uint32_t idle = profile.references();

@@ -1,6 +1,6 @@
 #include "xaml/brush/xamlColor.h"
 
-#include "package/opc/opcPackage.h"
+#include "xaml/brush/xamlBrushParts.h"
 #include "xaml/markup/xamlAttribute.h"
 #include "xaml/markup/xamlStParse.h"
 #include "xaml/markup/xamlStWrite.h"
@@ -10,24 +10,6 @@ namespace {
 constexpr const char* kParseColor = "xamlColor_t::ParseColor";
 constexpr cmnStringView kScRgbPrefix = u"sc#";
 constexpr cmnStringView kContextPrefix = u"ContextColor";
-
-xpsProfile* findProfile(const xamlStParse& state, cmnStringView name) {
-    return dynamic_cast<xpsProfile*>(state.part().package().cache().find(name));
-}
-
-// The package's own profiles, looked up once for each parse.
-struct BuiltInProfiles {
-    xpsProfile* srgb = nullptr;
-    xpsProfile* scRgb = nullptr;
-
-    static const BuiltInProfiles& Of(xamlStParse& state) {
-        BuiltInProfiles& profiles = state.scratch<BuiltInProfiles>();
-        if (!profiles.srgb) {
-            profiles = {findProfile(state, u"@icc.srgb"), findProfile(state, u"@icc.scrgb")};
-        }
-        return profiles;
-    }
-};
 
 bool isOpaque(const cmnColor_t& color) { return std::fabs(color.alpha - 1) < FLT_EPSILON; }
 
@@ -87,18 +69,6 @@ cmnColor_t parseComponents(xamlStParse& state, cmnStringView value, uint32_t cou
     return color;
 }
 
-xpsProfile& resolveProfile(xamlStParse& state, cmnStringView uri) {
-    cmnString name;
-    if (!state.part().resolvePartUri(uri, name)) {
-        state.fail(kParseColor, "Failed to resolve profile part name; uri: %ls", uri);
-    }
-    xpsProfile* profile = findProfile(state, name);
-    if (!profile) {
-        state.fail(kParseColor, "Failed to find referenced profile part; uri: %ls", name);
-    }
-    return *profile;
-}
-
 xamlColor_t parseContextColor(xamlStParse& state, cmnStringView value) {
     cmnStringView text = value.substr(kContextPrefix.size());
     xamlSkipSpace(text);
@@ -106,7 +76,7 @@ xamlColor_t parseContextColor(xamlStParse& state, cmnStringView value) {
     if (uri.empty()) {
         state.fail(kParseColor, "Missing profile part URI; val: %ls", value);
     }
-    xpsProfile& profile = resolveProfile(state, uri);
+    xpsProfile& profile = xamlUseProfile(state, kParseColor, uri);
     uint32_t channels = 0;
     if (!profile.getChannels(channels) || channels == 0) {
         state.fail(kParseColor, "Failed to retrieve component count for colorspace; uri: %ls", profile.name());
@@ -114,12 +84,6 @@ xamlColor_t parseContextColor(xamlStParse& state, cmnStringView value) {
     if (channels > cmnColor_t::kMaxChannels) {
         state.fail(kParseColor, "Profile describes more color channels than supported; cnt: %u, max: %u", channels,
                    cmnColor_t::kMaxChannels);
-    }
-    if (!state.usePart(profile)) {
-        state.fail(kParseColor,
-                   state.isPage() ? "Referenced profile does not have relation to page; uri: %ls"
-                                  : "Failed to add profile relationship to dictionary; uri: %ls",
-                   profile.name());
     }
     return {&profile, parseComponents(state, text.substr(uri.size()), channels, true)};
 }
@@ -157,9 +121,10 @@ void xamlColor_t::ParseColor(xamlStParse& state, cmnStringView value, xamlColor_
         if (!color) {
             state.fail(kParseColor, "Unable to parse sRGB color from value; val: %ls", value);
         }
-        out = {BuiltInProfiles::Of(state).srgb, *color};
+        out = {xamlBuiltInProfiles_t::Of(state).srgb, *color};
     } else if (text.starts_with(kScRgbPrefix)) {
-        out = {BuiltInProfiles::Of(state).scRgb, parseComponents(state, text.substr(kScRgbPrefix.size()), 3, false)};
+        out = {xamlBuiltInProfiles_t::Of(state).scRgb,
+               parseComponents(state, text.substr(kScRgbPrefix.size()), 3, false)};
     } else if (text.starts_with(kContextPrefix)) {
         out = parseContextColor(state, text);
     } else {

@@ -1,5 +1,6 @@
 #include "xaml/brush/xamlGradientBrush.h"
 
+#include "geometry/xamlVectorMath.h"
 #include "xaml/brush/xamlGradientBands.h"
 #include "xaml/markup/xamlAttribute.h"
 #include "xaml/markup/xamlKeywords.h"
@@ -69,6 +70,15 @@ cmnRectF_t visiblePart(const xamlStOptimize& walker, const cmnRectF_t& box) {
     return box.intersected(walker.deviceTransform.invert().transformRect(cmnRectF_t::from(walker.contentRect)));
 }
 
+// A thin line is drawn in whole pixels, and so reaches beyond the box that its thickness gave the Path.
+cmnRectF_t withThinLine(const xamlStOptimize& walker, const cmnRectF_t& box, uint32_t deviceWidth) {
+    if (deviceWidth == 0 || box.isEmpty()) {
+        return box;
+    }
+    const cmnRectF_t pixels = xamlGrown(walker.deviceTransform.transformRect(box), float(deviceWidth));
+    return walker.deviceTransform.invert().transformRect(pixels);
+}
+
 }  // namespace
 
 xamlGradientBrush::xamlGradientBrush(xamlNodeType type, xamlGradientAttrs_t& attrs)
@@ -117,11 +127,15 @@ void xamlGradientBrush::End(xamlStParse& state) {
 }
 
 void xamlGradientBrush::OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position, xamlNodeType type) {
-    position.node().forEachBrush([&](xamlRef<xamlBrush>& brush) {
+    xamlVisual& node = position.node();
+    node.forEachBrush([&](xamlRef<xamlBrush>& brush) {
         if (brush->type() != type) {
             return;
         }
-        const cmnRectF_t box = visiblePart(walker, position.node().box());
+        cmnRectF_t box = visiblePart(walker, node.box());
+        if (&brush == node.slot(xamlRole::Stroke)) {
+            box = withThinLine(walker, box, static_cast<xamlPath&>(node).deviceWidth(walker, position.matrix()));
+        }
         brush = static_cast<xamlGradientBrush&>(*brush).flatten(walker, position.matrix(), box);
     });
 }
@@ -178,9 +192,7 @@ void xamlGradientBrush::write(xamlStWrite& state) {
     if (interpolation_ != xamlInterpolation::SRgbLinear) {
         state.addString(u"ColorInterpolationMode", xamlKeywordText(kInterpolations, interpolation_));
     }
-    if (transform_) {
-        transform_->writeAttr(state, u"Transform");
-    }
+    state.addIfAttribute(u"Transform", transform_.get());
     if (opacity_ != 1) {
         state.addFloat(u"Opacity", opacity_);
     }

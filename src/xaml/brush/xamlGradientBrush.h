@@ -119,6 +119,3 @@ private:
 
     cmnPoint_t center_, origin_, radii_;
 };
-
-using xamlLinearGradientBrushRsc = Rsc<xamlLinearGradientBrush>;
-using xamlRadialGradientBrushRsc = Rsc<xamlRadialGradientBrush>;

@@ -3,7 +3,7 @@
 #include "common/cmnByteView.h"
 #include "config/cfgBase.h"
 #include "image/gphImage.h"
-#include "package/opc/opcPackage.h"
+#include "xaml/brush/xamlBrushParts.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
 #include "xaml/markup/xamlStParse.h"
 #include "xaml/markup/xamlStWrite.h"
@@ -19,31 +19,6 @@ struct ImageAttrs : xamlTiledAttrs_t {
 using A = xamlAttributes_t<ImageAttrs>;
 constexpr auto kAttributes = xamlTiledBrush::Attributes<ImageAttrs>(
     A::Required<&ImageAttrs::source, xamlImageBrush::ParseImageUri>(u"ImageSource"));
-
-// `article` and `noun` say in the messages what kind of part is wanted.
-template <class Part>
-Part* usePartAt(xamlStParse& state, cmnStringView uri, const char* article, const char* noun) {
-    cmnString name;
-    if (!state.part().resolvePartUri(uri, name)) {
-        state.fail(kParseUri, "Failed to resolve %s part name; uri: %ls", noun, uri);
-    }
-    opcPart* found = state.part().package().cache().find(name);
-    if (!found) {
-        state.fail(kParseUri, "Failed to find referenced %s part; uri: %ls", noun, name);
-    }
-    Part* part = dynamic_cast<Part*>(found);
-    if (!part) {
-        state.fail(kParseUri, "Referenced part is not %s %s; uri: %ls, type: %u", article, noun, found->name(),
-                   uint32_t(found->type()));
-    }
-    if (!state.usePart(*part)) {
-        state.fail(kParseUri,
-                   state.isPage() ? "Referenced %s does not have relation to page; uri: %ls"
-                                  : "Failed to add %s relationship to dictionary; uri: %ls",
-                   noun, part->name());
-    }
-    return part;
-}
 
 // Takes a word off the front of `text`, with the white space around it.
 cmnStringView takeWord(cmnStringView& text, char16_t closer) {
@@ -61,7 +36,7 @@ xpsProfile* preferBuiltIn(xamlStParse& state, xpsProfile* profile) {
     if (!profile || !profile->getColorSpace(space) || space != cmnTag("sRGB")) {
         return profile;
     }
-    auto* builtIn = dynamic_cast<xpsProfile*>(state.part().package().cache().find(u"@icc.srgb"));
+    xpsProfile* builtIn = xamlBuiltInProfiles_t::Of(state).srgb;
     return builtIn && state.part().relatedAdd(*builtIn) ? builtIn : profile;
 }
 
@@ -108,9 +83,9 @@ void xamlImageBrush::ParseImageUri(xamlStParse& state, cmnStringView value, xaml
         if (!text.starts_with(u'}')) {
             state.fail(kParseUri, "Missing closing brace");
         }
-        out.profile = usePartAt<xpsProfile>(state, profileUri, "a", "profile");
+        out.profile = &xamlUseProfile(state, kParseUri, profileUri);
     }
-    out.image = usePartAt<xpsImage>(state, imageUri, "an", "image");
+    out.image = &xamlUseImage(state, kParseUri, imageUri);
 }
 
 void xamlImageBrush::OptiPrepareImages(xamlStOptimize& walker, xamlStOptimize::iterator& position) {

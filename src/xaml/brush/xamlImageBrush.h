@@ -50,5 +50,3 @@ private:
     opcPartRef<xpsImage> image_;
     opcPartRef<xpsProfile> profile_;
 };
-
-using xamlImageBrushRsc = Rsc<xamlImageBrush>;

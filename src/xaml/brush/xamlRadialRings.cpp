@@ -51,18 +51,18 @@ struct Ellipses {
         const double divisor = discriminant < 0 ? 0 : half + std::sqrt(discriminant);
         return divisor > 0 ? beyond / divisor : kNever;
     }
-
-    // The least t at which the box around the ellipse meets `box` from one of its sides.
-    double firstContact(const cmnRectF_t& box) const {
-        const Unit low = toUnit({box.left, box.top}), high = toUnit({box.right, box.bottom});
-        if (low.x <= 0 && low.y <= 0 && high.x >= 0 && high.y >= 0) {
-            return 0;
-        }
-        const auto side = [](double gap, double speed) { return gap > 0 && speed > 0 ? gap / speed : kNever; };
-        return std::min({side(low.x, 1 + drift.x), side(low.y, 1 + drift.y), side(-high.x, 1 - drift.x),
-                         side(-high.y, 1 - drift.y)});
-    }
 };
+
+// The least t at which the box around the ellipse meets `box` from one of its sides.
+double firstContact(cmnPoint_t center, cmnPoint_t origin, cmnPoint_t radii, const cmnRectF_t& box) {
+    if (box.contains({origin.x, origin.y, origin.x, origin.y})) {
+        return 0;
+    }
+    const auto side = [](double gap, double speed) { return gap > 0 && speed > 0 ? gap / speed : kNever; };
+    const double x = origin.x, y = origin.y, driftX = center.x - x, driftY = center.y - y;
+    return std::min({side(box.left - x, radii.x + driftX), side(box.top - y, radii.y + driftY),
+                     side(x - box.right, radii.x - driftX), side(y - box.bottom, radii.y - driftY)});
+}
 
 // Turns a rising series of parameters into the shapes between their ellipses. Neighbours share the very same points,
 // so they neither overlap nor leave cracks.
@@ -78,11 +78,10 @@ public:
             const double angle = middle + sweep * (double(i) / 2 - 1);
             marks_[i] = {drift.x + std::cos(angle), drift.y + std::sin(angle)};
         }
-        if (!isCone()) {
-            marks_.back() = marks_.front();
-        }
         if (isCone()) {
             inner_ = firstSide_ = lastSide_ = {ellipses.origin};
+        } else {
+            marks_.back() = marks_.front();
         }
     }
 
@@ -158,11 +157,12 @@ private:
     size_t count_ = 0;
 };
 
-// Which parameters are looked at, for one box.
+// Which parameters are looked at for one box, from `start` on.
 class RingSteps {
 public:
-    RingSteps(const xamlGradientBands& bands, const Ellipses& ellipses, const cmnRectF_t& box, cmnPoint_t scale)
-        : bands_(bands), opening_(ellipses.opening) {
+    RingSteps(const xamlGradientBands& bands, const Ellipses& ellipses, const cmnRectF_t& box, cmnPoint_t scale,
+              double start)
+        : bands_(bands), opening_(ellipses.opening), t0_(start) {
         const double unitX = double(ellipses.radii.x) * scale.x, unitY = double(ellipses.radii.y) * scale.y;
         const double extentX = (1 + std::fabs(ellipses.drift.x)) * unitX,
                      extentY = (1 + std::fabs(ellipses.drift.y)) * unitY;
@@ -193,7 +193,6 @@ public:
         limit_ = std::min(2 * (double(bands.pixels.width()) + bands.pixels.height()), xamlGradientBands::kMaxSamples);
         widening_ = std::max(1.0, std::floor((pads ? std::min(diagonal, 2.0) : diagonal) * pixelsPerUnit_ / limit_));
 
-        t0_ = ellipses.firstContact(box);
         const double arrival = ellipses.reach({(low.x + high.x) / 2, (low.y + high.y) / 2}, diagonal / 2);
         reachesBox = t0_ != kNever && arrival != kNever && std::isfinite(dt_);
         if (reachesBox && arrival > t0_) {
@@ -260,15 +259,16 @@ void cutRings(xamlGradientBands& bands, RingSteps& steps, RingWriter& writer) {
 void xamlRadialGradientBrush::cut(xamlGradientBands& bands) const {
     const xamlGradientRamp& ramp = bands.ramp;
     const cmnMatrix_t own = transformUnder({}), inverse = own.invert();
+    const cmnRectF_t box = inverse.isFinite() ? inverse.transformRect(bands.nodeBox) : bands.nodeBox;
+    const double start = firstContact(center_, origin_, radii_, box);
     if (radii_.x == 0 || radii_.y == 0 || !inverse.isFinite() || ramp.isOneColor()) {
-        bands.addFlat(ramp.flatColor());
+        bands.addFlat(start == kNever ? ramp.outerColor() : ramp.flatColor());
         return;
     }
     xamlGeomDevice_t device = xamlDeviceFor(bands.walker, own * bands.toPage);
     device.area = cmnRectF_t::from(bands.pixels);
-    const cmnRectF_t box = inverse.transformRect(bands.nodeBox);
     const Ellipses ellipses(center_, origin_, radii_);
-    RingSteps steps(bands, ellipses, box, device.toDevice.scaleFactors());
+    RingSteps steps(bands, ellipses, box, device.toDevice.scaleFactors(), start);
     if (!steps.reachesBox) {
         bands.addFlat(ramp.outerColor());
         return;

@@ -92,9 +92,7 @@ void xamlTiledBrush::applyTransform(const cmnMatrix_t& matrix) {
 }
 
 void xamlTiledBrush::writeAttrs(xamlStWrite& state) const {
-    if (transform_) {
-        transform_->writeAttr(state, u"Transform");
-    }
+    state.addIfAttribute(u"Transform", transform_.get());
     state.addBox(u"Viewbox", viewbox_);
     state.addString(u"ViewboxUnits", cmnString(kAbsolute));
     state.addBox(u"Viewport", viewport_);

@@ -152,13 +152,9 @@ void xamlVisualBrush::markOverlay() {
 
 void xamlVisualBrush::write(xamlStWrite& state) {
     writeAttrs(state);
-    if (visual_.isShared()) {
-        visual_->writeAttr(state, u"Visual");
-    }
+    state.addIfAttribute(u"Visual", visual());
     state.addLastRef();
     state.begin(xamlNodeType::VisualBrush);
-    if (visual_ && !visual_.isShared()) {
-        state.property(xamlNodeType::VisualBrushVisual, *visual_);
-    }
+    state.propertyIfElement(xamlNodeType::VisualBrushVisual, visual());
     state.end(xamlNodeType::VisualBrush);
 }

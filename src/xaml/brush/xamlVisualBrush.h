@@ -24,8 +24,7 @@ public:
     xamlVisual* visual() const { return visual_.get(); }
     void setVisual(xamlRef<xamlVisual> visual) { visual_ = std::move(visual); }
     // The visual is a gradient of narrow strips, which is better halftoned as one image than strip by strip.
-    bool fineStrips() const { return fineStrips_; }
-    void setFineStrips(bool fine = true) { fineStrips_ = fine; }
+    void setFineStrips(bool fine) { fineStrips_ = fine; }
 
     std::unique_ptr<xamlNode> clone() const override { return std::make_unique<xamlVisualBrush>(*this); }
     xamlSlot* slot(xamlRole role) override;
@@ -65,5 +64,3 @@ private:
     bool baked_ = false;          // the visual is in device pixels
     std::shared_ptr<Tile> tile_;  // made by the first band that wants it; a copy of the brush starts without
 };
-
-using xamlVisualBrushRsc = Rsc<xamlVisualBrush>;

@@ -118,10 +118,7 @@ void xamlAttribute_t::ParseInteger(xamlStParse& state, cmnStringView value, int3
 
 void xamlAttribute_t::ParseLang(xamlStParse& state, cmnStringView value) {
     const cmnStringView primary = value.substr(0, value.find(u'-'));
-    const auto isLetter = [](char16_t unit) {
-        return (unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z');
-    };
-    if (primary.size() > kMaxPrimaryLanguageTag || !std::all_of(primary.begin(), primary.end(), isLetter)) {
+    if (primary.size() > kMaxPrimaryLanguageTag || !std::ranges::all_of(primary, xamlIsLetter)) {
         state.fail("xamlAttribute_t::ParseLang", "Invalid language code; lang: %ls", value);
     }
 }

@@ -16,7 +16,7 @@ struct xamlElement_t {
     // For an element that becomes a node.
     std::unique_ptr<xamlNode> (*parse)(xamlStParse& state, const xmlAttributes& attributes,
                                        bool inDictionary) = nullptr;
-    // For one that only adds to xamlStParse::topNode(): figures, segments, stops and the lists of stops.
+    // For one that only adds to xamlStParse::topNode(): figures, segments and stops.
     void (*begin)(xamlStParse& state, const xmlAttributes& attributes) = nullptr;
     // For either, at the end tag; the element's own node, if any, is still the top node.
     void (*end)(xamlStParse& state) = nullptr;

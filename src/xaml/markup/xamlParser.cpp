@@ -143,9 +143,7 @@ bool xamlParser::mayStandHere(const xamlElement_t& element) const {
     if (element.kind == xamlKind::Property) {
         return element.owner == outer.type;
     }
-    const bool readable = element.parse || element.begin || element.kind == xamlKind::Dictionary;
-    return readable &&
-           (outer.kind == xamlKind::Dictionary ? canBeResource(element.kind) : element.kind == outer.content);
+    return outer.kind == xamlKind::Dictionary ? canBeResource(element.kind) : element.kind == outer.content;
 }
 
 void xamlParser::admitProperty(const xamlElement_t& element) {

@@ -3,6 +3,8 @@
 #include "common/cmnErrorLog.h"
 #include "config/cfgBase.h"
 #include "package/opc/opcPackage.h"
+#include "xaml/brush/xamlBrush.h"
+#include "xaml/xamlVisual.h"
 #include "xml/xmlWriter.h"
 
 namespace {
@@ -58,6 +60,12 @@ void xamlStWrite::addRscRef(cmnStringView name, const xamlNode& resource) {
     addString(name, cmnFormatW(u"{StaticResource %ls}", resource.key()));
 }
 
+void xamlStWrite::addOpacityMask(const xamlVisual& node) {
+    if (xamlNode* mask = node.opacityMask(); mask && mask->isResource()) {
+        mask->xamlNode::writeAttr(*this, u"OpacityMask");
+    }
+}
+
 void xamlStWrite::addKey(const xamlNode& node) {
     if (const xamlResource* resource = node.resource()) {
         addString(u"Key", resource->key, xmlNamespaceId_t::ResourceKey);
@@ -96,6 +104,12 @@ void xamlStWrite::property(xamlNodeType element, xamlNode& content) {
     begin(element);
     content.write(*this);
     end(element);
+}
+
+void xamlStWrite::opacityMaskProperty(xamlNodeType element, const xamlVisual& node) {
+    if (xamlNode* mask = node.opacityMask(); mask && !mask->isResource()) {
+        property(element, *mask);
+    }
 }
 
 void xamlStWrite::comment(cmnStringView text) { writer_.comment(text); }

@@ -44,6 +44,9 @@ public:
             node->writeAttr(*this, name);
         }
     }
+    // OpacityMask takes only a reference, even for a brush that is just a colour; opacityMaskProperty() takes the
+    // others.
+    void addOpacityMask(const xamlVisual& node);
     // x:Key, if the node has one.
     void addKey(const xamlNode& node);
     // If the configuration asks for it: names the parts that have been listed since the last call.
@@ -63,6 +66,7 @@ public:
             property(element, *content);
         }
     }
+    void opacityMaskProperty(xamlNodeType element, const xamlVisual& node);
     void comment(cmnStringView text);
     cmnString prefixOf(xmlNamespaceId_t space) const;
 

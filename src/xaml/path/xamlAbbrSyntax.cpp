@@ -8,9 +8,6 @@ namespace {
 constexpr const char* kGeometryReader = "xamlGeometry::_ParseAbbrGeomF";
 constexpr const char* kFigureReader = "xamlFigure_t::ParseAbbr";
 
-constexpr bool isLetter(char16_t unit) { return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z'); }
-constexpr char16_t upper(char16_t letter) { return letter >= u'a' ? char16_t(letter - u'a' + u'A') : letter; }
-
 class AbbrReader {
 public:
     AbbrReader(xamlStParse& state, cmnStringView text) : state_(state), out_(state.figures), text_(text) {}
@@ -56,11 +53,11 @@ private:
         out_.beginFigure(start, xamlGeomFigure_t::kFilled);
         for (char16_t command = 0; !atMove() && !text_.empty();) {
             // Values without a letter repeat the figure's last command.
-            if (isLetter(text_.front()) || command == 0) {
+            if (xamlIsLetter(text_.front()) || command == 0) {
                 command = text_.front();
                 text_.remove_prefix(1);
             }
-            if (upper(command) == u'Z') {
+            if (palToUpper(command) == u'Z') {
                 out_.figures.back().flags |= xamlGeomFigure_t::kClosed;
                 current_ = start;
                 break;
@@ -74,7 +71,7 @@ private:
     void readCommand(char16_t command) {
         using enum xamlSegmentKind;
         relative_ = command >= u'a';
-        switch (isLetter(command) ? upper(command) : 0) {
+        switch (palToUpper(command)) {
             case u'L': readPoints(PolyLine, 1, "point following Line command"); break;
             case u'H':
                 add(PolyLine, {readCoordinate(current_.x, "value following Horizontal command"), current_.y});

@@ -53,7 +53,6 @@ public:
     void setData(xamlGeomData_t data);
     void setData(const xamlGeomView_t& figures) { setData(xamlGeomData_t(figures)); }
     xamlFillRule fillRule() const { return fillRule_; }
-    void setFillRule(xamlFillRule rule) { fillRule_ = rule; }
 
     bool isAbbrExpressible() const { return data().isAbbrExpressible(); }
     xamlShapeKind isRectangle() const { return data().isRectangle(); }
@@ -101,8 +100,6 @@ private:
     xamlGeomData_t data_;
     std::shared_ptr<const xamlRowIndex> rowIndex_;  // of a large geometry, from its first scan to its next change
 };
-
-using xamlGeometryRsc = Rsc<xamlGeometry>;
 
 // How the walk's device shows geometry that `toPage` maps to the page.
 xamlGeomDevice_t xamlDeviceFor(const xamlStOptimize& walker, const cmnMatrix_t& toPage);

@@ -210,9 +210,7 @@ void xamlGeometry::write(xamlStWrite& state) {
     if (fillRule_ != xamlFillRule::EvenOdd) {
         state.addString(u"FillRule", xamlKeywordText(kFillRules, fillRule_));
     }
-    if (transform_) {
-        transform_->writeAttr(state, u"Transform");
-    }
+    state.addIfAttribute(u"Transform", transform_.get());
     state.addKey(*this);
     state.begin(xamlNodeType::PathGeometry);
     if (!abbreviated) {

@@ -44,9 +44,11 @@ public:
     xamlBrush* strokeBrush() const { return strokeBrush_.get(); }
     const xamlPathStroke_t& stroke() const { return stroke_; }
     xamlPathStroke_t& stroke() { return stroke_; }
+    // The width in device pixels of a stroke that the configuration wants drawn as a thin line, else 0. `matrix` takes
+    // the Path to the page.
+    uint32_t deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& matrix) const;
     bool snapsToDevicePixels() const { return snapsToDevicePixels_; }
 
-    void setGeometry(xamlRef<xamlGeometry> geometry) { geometry_ = std::move(geometry); }
     void setFill(xamlRef<xamlBrush> brush) { fill_ = std::move(brush); }
     void setStroke(xamlRef<xamlBrush> brush) { strokeBrush_ = std::move(brush); }
     void setStrokeWidth(xamlRef<xamlBrush> brush, float thickness) {
@@ -79,5 +81,3 @@ private:
     xamlPathStroke_t stroke_;
     bool snapsToDevicePixels_ = false;
 };
-
-using xamlPathRsc = Rsc<xamlPath>;

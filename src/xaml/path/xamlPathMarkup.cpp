@@ -87,25 +87,14 @@ void xamlPath::write(xamlStWrite& state) {
         return;
     }
 
-    // The attribute takes only a reference, even for a brush that is just a colour.
-    xamlBrush* const mask = opacityMask();
-    const bool maskIsShared = mask && mask->isResource();
-
     state.addIfAttribute(u"Data", geometry());
     state.addIfAttribute(u"Fill", fillBrush());
-    if (xamlNode* matrix = slot(xamlRole::Transform)->node()) {
-        matrix->writeAttr(state, u"RenderTransform");
-    }
+    state.addIfAttribute(u"RenderTransform", slot(xamlRole::Transform)->node());
     state.addIfAttribute(u"Clip", clip());
     if (opacity() != 1) {
         state.addFloat(u"Opacity", opacity());
     }
-    if (maskIsShared) {
-        state.addRscRef(u"OpacityMask", *mask);
-        if (state.isPage()) {
-            mask->mark(state);
-        }
-    }
+    state.addOpacityMask(*this);
     state.addIfAttribute(u"Stroke", strokeBrush());
     if (strokeBrush_) {
         writeStrokeStyle(state);
@@ -118,9 +107,7 @@ void xamlPath::write(xamlStWrite& state) {
 
     state.begin(xamlNodeType::Path);
     state.propertyIfElement(xamlNodeType::PathClip, clip());
-    if (mask && !maskIsShared) {
-        state.property(xamlNodeType::PathOpacityMask, *mask);
-    }
+    state.opacityMaskProperty(xamlNodeType::PathOpacityMask, *this);
     state.propertyIfElement(xamlNodeType::PathFill, fillBrush());
     state.propertyIfElement(xamlNodeType::PathStroke, strokeBrush());
     state.propertyIfElement(xamlNodeType::PathData, geometry());

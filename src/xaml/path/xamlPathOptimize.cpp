@@ -25,12 +25,14 @@ xamlGeomData_t barOf(const Side& side, float halfWidth) {
     return {corners, xamlGeomFigure_t::kFilled};
 }
 
-// The width in device pixels of a stroke that the configuration wants drawn as a thin line, else 0.
-uint32_t thinWidth(const xamlStOptimize& walker, const xamlStrokeStyle_t& style, float scale) {
+}  // namespace
+
+uint32_t xamlPath::deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& matrix) const {
     const cfgBase& config = walker.device.config;
-    if (!config.flattenThinStrokes() || walker.noThinStrokes || !style.dashes.empty()) {
+    if (!config.flattenThinStrokes() || walker.noThinStrokes || !stroke_.dashes.empty()) {
         return 0;
     }
+    const float scale = (matrix * walker.deviceTransform).maxScale();
     const auto coarse = float(std::min(walker.resolutionX, walker.resolutionY));
     const auto fine = float(std::max(walker.resolutionX, walker.resolutionY));
     const auto pixels = [](float length, uint32_t least) {
@@ -39,14 +41,12 @@ uint32_t thinWidth(const xamlStOptimize& walker, const xamlStrokeStyle_t& style,
 
     const uint32_t narrowest = pixels(config.thinStrokeMin() * coarse / 96, 1);
     const uint32_t widest = pixels(config.thinStrokeMax() * coarse / 96, narrowest);
-    if (pixels(style.thickness * scale, narrowest) > widest) {
+    if (pixels(stroke_.thickness * scale, narrowest) > widest) {
         return 0;
     }
     // The scale is that of the finer axis, and the line renderer counts in pixels of the coarser.
-    return pixels(style.thickness * (scale * (coarse / fine)), narrowest);
+    return pixels(stroke_.thickness * (scale * (coarse / fine)), narrowest);
 }
-
-}  // namespace
 
 // Takes the stroke of one Path apart into pieces, each a geometry that is filled, or stroked as a thin line, with the
 // stroke's brush.
@@ -57,7 +57,7 @@ public:
           walker_(walker),
           position_(position),
           device_(xamlDeviceFor(walker, position.matrix())),
-          deviceWidth_(thinWidth(walker, path.stroke_, device_.scale)) {}
+          deviceWidth_(path.deviceWidth(walker, position.matrix())) {}
 
     void run() {
         if (isRectangleStroke()) {

@@ -103,8 +103,6 @@ private:
     cmnMatrix_t placement_;                    // the transforms that have been baked in
 };
 
-using xamlGlyphsRsc = Rsc<xamlGlyphs>;
-
 // A run that is drawn as the outlines of its glyphs, one unit wide, in the colour of its fill.
 class xamlGlyphsStroked final : public xamlGlyphs {
 public:

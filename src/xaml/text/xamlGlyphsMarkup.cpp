@@ -159,10 +159,6 @@ void xamlGlyphs::ParseStyleSimulations(xamlStParse& state, cmnStringView value, 
 }
 
 void xamlGlyphs::write(xamlStWrite& state) {
-    // The attribute takes only a reference, even for a brush that is just a colour.
-    xamlBrush* const mask = opacityMask();
-    const bool maskIsShared = mask && mask->isResource();
-
     if (bidiLevel_ != 0) {
         state.addInteger(u"BidiLevel", bidiLevel_);
     }
@@ -170,9 +166,7 @@ void xamlGlyphs::write(xamlStWrite& state) {
     if (opacity() != 1) {
         state.addFloat(u"Opacity", opacity());
     }
-    if (maskIsShared) {
-        mask->xamlNode::writeAttr(state, u"OpacityMask");
-    }
+    state.addOpacityMask(*this);
     state.addFloat(u"FontRenderingEmSize", setting_.emSize);
     state.addFloat(u"OriginX", origin_.x);
     state.addFloat(u"OriginY", origin_.y);
@@ -202,9 +196,7 @@ void xamlGlyphs::write(xamlStWrite& state) {
 
     state.begin(xamlNodeType::Glyphs);
     state.propertyIfElement(xamlNodeType::GlyphsClip, clip());
-    if (mask && !maskIsShared) {
-        state.property(xamlNodeType::GlyphsOpacityMask, *mask);
-    }
+    state.opacityMaskProperty(xamlNodeType::GlyphsOpacityMask, *this);
     state.propertyIfElement(xamlNodeType::GlyphsFill, fillBrush());
     state.end(xamlNodeType::Glyphs);
 }

@@ -183,6 +183,19 @@ TEST(Gradient, ServesAsStrokeMaskAndSharedResource) {
     EXPECT_EQ(twice.at(48, 48), 0xFF0000u);
 }
 
+TEST(Gradient, PaintsAllOfAThinLine) {
+    testPage page;
+    page.config.settings().flattenThinStrokes = true;
+    page.config.thinStrokeMaxSet(3);
+    const std::string paint = brush("Linear", R"(StartPoint="0,0" EndPoint="64,0")");
+    for (const char* data : {"M10,10.7 H19", "M10.7,10 V19", "M10.7,10.7 H19.7 V19.7 H10.7 Z"}) {
+        const std::string line = cmnFormat(R"(StrokeThickness="0.1" Data="%s")", data);
+        EXPECT_EQ(page.draw(path(paint, line, "Stroke")).inked(),
+                  page.draw(R"(<Path Stroke="#000000" )" + line + "/>").inked())
+            << data;
+    }
+}
+
 TEST(Gradient, GranularityWidensTheBands) {
     testPage page;
     page.config.settings().linearGradientGranularity = 50;
@@ -202,6 +215,9 @@ TEST(Gradient, DegenerateOnesAreFlat) {
          0x0000FF},
         // The ellipses move away from the page.
         {brush("Radial", R"(Center="-50,5" GradientOrigin="-10,5" RadiusX="9" RadiusY="9" SpreadMethod="Reflect")"),
+         0xFF0000},
+        // A line that grows beside the page.
+        {brush("Radial", R"(Center="-9,5" GradientOrigin="-9,5" RadiusX="0" RadiusY="9" SpreadMethod="Reflect")"),
          0xFF0000},
     };
     testPage page;
