@@ -88,7 +88,13 @@ static int32_t answer(const void* value, uint32_t size, uint32_t* outputSize, vo
     return VNO_ERR_SUCCESS;
 }
 
-/* Any medium, lying as the page does, at any resolution. */
+/* It is the module that knows how large a sheet can be. Here: some 12 GB, which is beyond A0 at 1200 dpi. */
+static int isTooLarge(const VnoMediaRequest_t* request) {
+    const double squareInches = request->mediaWidth / 1000.0 * (request->mediaHeight / 1000.0);
+    return squareInches * request->resolution.x * request->resolution.y > UINT32_MAX;
+}
+
+/* Any other medium, lying as the page does, at any resolution. */
 static VnoMediaFormat_t mediaFor(const VnoMediaRequest_t* request) {
     const VnoMediaFormat_t media = {
         .feed = VNO_FEEDEGE_EITHER,
@@ -113,7 +119,7 @@ static int32_t query(void* context, uint32_t code, uint32_t inputSize, const voi
     }
     if (code == VNO_QUERY_MEDIA_FORMAT && inputSize >= sizeof(VnoMediaRequest_t)) {
         const VnoMediaFormat_t media = mediaFor(input);
-        return answer(&media, sizeof media, outputSize, output);
+        return isTooLarge(input) ? VNO_ERR_UNSUPPORTED : answer(&media, sizeof media, outputSize, output);
     }
     return VNO_ERR_BADQUERY;
 }

@@ -1,5 +1,9 @@
 #include "common/cmnErrorLog.h"
 
+#include <utility>
+
+#include "common/cmnErrorWatch.h"
+#include "common/cmnProgress.h"
 #include "platform/palHost.h"
 
 namespace {
@@ -7,8 +11,15 @@ namespace {
 constexpr size_t kLongestMessage = 2047;
 
 thread_local cmnErrorLog* tActive = nullptr;
+thread_local const cmnProgress* tJob = nullptr;
+thread_local uint64_t tOutOfMemory = 0;
 
 }  // namespace
+
+cmnErrorMute::cmnErrorMute(const cmnProgress& job) : previous_(std::exchange(tJob, &job)) {}
+cmnErrorMute::~cmnErrorMute() { tJob = previous_; }
+
+uint64_t cmnOutOfMemoryCount() { return tOutOfMemory; }
 
 cmnErrorLog::cmnErrorLog(palLog* platformLog, uint32_t maxEvents) : platformLog_(platformLog), maxEvents_(maxEvents) {}
 
@@ -47,9 +58,10 @@ void cmnErrorLog::addV(cmnErrorCategory category, cmnErrorCode code, cmnErrorAct
 
 cmnStringA cmnErrorLog::record(cmnErrorCategory category, cmnErrorCode code, const char* function,
                                std::string_view format, cmnFormatArgs args) {
+    tOutOfMemory += code == cmnErrorCode::NoMemory;
     cmnStringA message = cmnFormatV(format, args);
     message.resize(std::min(message.size(), kLongestMessage));
-    if (events_.size() < maxEvents_) {
+    if (events_.size() < maxEvents_ && !(tJob && tJob->cancelled())) {
         events_.push_back({function, category, code, message});
         palEventReport(function, uint32_t(category), uint32_t(code), message.c_str());
     }
@@ -69,6 +81,7 @@ bool cmnErrorLog::IsRecorded(const std::exception& exception) noexcept {
 
 void cmnErrorLog::RecordCaught(cmnErrorCategory category, const char* function, const std::exception& exception,
                                cmnErrorCode code) noexcept {
+    tOutOfMemory += dynamic_cast<const std::bad_alloc*>(&exception) != nullptr;
     if (!tActive || IsRecorded(exception)) {
         return;
     }

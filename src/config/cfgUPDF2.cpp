@@ -58,17 +58,16 @@ cfgUPDF2::MetricsFile::MetricsFile() {
     if (cmnFileTempStream::_tempName(path_, u"zelFntMets") != kPalOk) {
         throw cmnException(kContext, "Unable to create temp file name.");
     }
+    removal_.emplace(path_);
     palFile file;
     if (palFileOpenW(path_, kPalOpenWrite | kPalOpenCreateNew | kPalOpenPrivate, file) != kPalOk) {
         throw cmnException(kContext, "Unable to open create temp file: %ls", path_);
     }
+    removal_->arm();
     if (file.close() != kPalOk) {
-        palFileDelete(path_);
         throw cmnException(kContext, "Unable to close temp file: %ls", path_);
     }
 }
-
-cfgUPDF2::MetricsFile::~MetricsFile() { palFileDelete(path_); }
 
 bool cfgUPDF2::MetricsFile::append(std::span<const uint8_t> bytes) const {
     palFile file;

@@ -2,6 +2,7 @@
 
 #include "config/cfgBase.h"
 #include "config/cfgKeys.h"
+#include "platform/palFileRemoval.h"
 
 // Settings from a UPD 2.0 device description. An element counts by its path of local names. A fault in the filter's
 // own section rejects the file; one in a standard element only leaves that element out.
@@ -16,7 +17,6 @@ private:
     class MetricsFile {
     public:
         MetricsFile();
-        ~MetricsFile();
         MetricsFile(const MetricsFile&) = delete;
         MetricsFile& operator=(const MetricsFile&) = delete;
 
@@ -25,6 +25,7 @@ private:
 
     private:
         cmnString path_;
+        std::optional<palFileRemoval> removal_;
     };
 
     // In 0.1 mm. A size of 0 by 0 stands for any.

@@ -1,5 +1,6 @@
 // One job, from a pair of streams to the output module.
 
+#include "common/cmnErrorWatch.h"
 #include "common/cmnOwnership.h"
 #include "common/cmnProgress.h"
 #include "common/stream/cmnStreamMem.h"
@@ -130,6 +131,7 @@ bool XpsProcess(cmnStream* source, cmnStream* destination, uint32_t jobId, cfgBa
     settings->backendKindSet(cfgBackendKind::Image);
     cmnErrorLog errors(log);
     errors.activate();
+    const cmnErrorMute mute(*progress);
     const auto print = [&] {
         std::optional<palLog> ownLog;
         const palLog::Scope logScope(log ? *log : ownLog.emplace(nullptr, "xps.txt"));

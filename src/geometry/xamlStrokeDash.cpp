@@ -2,6 +2,8 @@
 
 namespace {
 
+// Scanning this many rows takes about as long as making a point.
+constexpr float kRowsPerPoint = 16;
 using enum xamlDashState;
 
 // The state at a figure's seam: by the state in which the figure ends, then by that in which it starts.
@@ -68,7 +70,8 @@ xamlStrokeDash::xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPat
       points_(scratch.output.points),
       pen_(style, device, scratch),
       pattern_(pattern),
-      visible_(device.visibleBox(style.thickness)) {}
+      visible_(device.visibleBox(style.thickness)),
+      widthCost_(cmnSaturate<uint16_t>(style.thickness * device.scale / kRowsPerPoint)) {}
 
 void xamlStrokeDash::strokeFigure(const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure) {
     const auto segments = geometry.segmentsOf(figure);
@@ -299,6 +302,6 @@ void xamlStrokeDash::cap(xamlLineCap kind, cmnPoint_t point, cmnPoint_t facing) 
 }
 
 void xamlStrokeDash::finishPolygon(size_t first) {
-    scratch_.spend(points_.size() - first + kRecordCost);
+    scratch_.spend(points_.size() - first + kRecordCost + widthCost_);
     scratch_.output.adoptPolyline(first, xamlGeomSegment_t::kStroked, xamlGeomFigure_t::kFilled);
 }

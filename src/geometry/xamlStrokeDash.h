@@ -76,6 +76,7 @@ private:
     xamlPen pen_;
     xamlDashPattern_t pattern_;
     std::optional<cmnRectF_t> visible_;
+    size_t widthCost_;  // a dash of a wide pen is few points, but crosses many rows
 
     cmnPoint_t current_;
     std::optional<Edge> first_;  // of the figure

@@ -35,19 +35,25 @@ Profile_t profileFor(gphAssumedProfile assumed, const gphColorMgr& colorMgr) {
 
 gphImage::gphImage(gphMemMgr& memMgr, cmnStringView name, opcPartType_t type, opcPackage& package,
                    gphColorMgr& colorMgr)
-    : xpsImage(name, type, package), memMgr_(memMgr), colorMgr_(colorMgr), whole_(memMgr, kWholeImageLevel) {}
+    : xpsImage(name, type, package),
+      memMgr_(memMgr),
+      colorMgr_(colorMgr),
+      whole_(memMgr, kWholeImageLevel),
+      window_(memMgr, kWholeImageLevel) {}
 
 gphImage::gphImage(gphMemMgr& memMgr, cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package,
                    gphColorMgr& colorMgr)
     : xpsImage(name, std::move(stream), type, package),
       memMgr_(memMgr),
       colorMgr_(colorMgr),
-      whole_(memMgr, kWholeImageLevel) {}
+      whole_(memMgr, kWholeImageLevel),
+      window_(memMgr, kWholeImageLevel) {}
 
 gphImage::~gphImage() = default;
 
 void gphImage::setPriorities(uint32_t own, uint32_t converted) {
     whole_.setPriority(own);
+    window_.setPriority(own);
     for (const auto& copy : converted_) {
         copy->setPriority(converted);
     }
@@ -161,6 +167,7 @@ void gphImage::syncProfile() {
     transformed_.clear();
     converted_.clear();
     whole_.reset();
+    window_.reset();
     palette_.reset();
 }
 
@@ -215,21 +222,55 @@ void gphImage::describeDecoded(gphPlane_t& color) {
     color.flags.set(gphPlaneFlag::Premultiplied, header().format.has(XPS_IMGFMT_PREMULTIPLIED));
 }
 
+// A decoder can go on, but it goes back only by starting again. When the bands make it do so, because the image is
+// turned, flipped or interlaced, this takes in what the next bands will want, as far as there is room.
+cmnRect_t gphImage::windowAround(const cmnRect_t& rect) {
+    const cmnRect_t last = std::exchange(lastRect_, rect);
+    const bool goesOn = rect.top >= last.top + last.height() / 2 && !header().format.has(XPS_IMGFMT_INTERLACED);
+    const uint64_t bytes = format_->storageSize(uint32_t(rect.width()), uint32_t(rect.height()));
+    const auto more = int64_t(memMgr_.budget() / 4 * 3 / std::max<uint64_t>(bytes, 1)) - 1;
+    if (last.isEmpty() || goesOn || more <= 0) {
+        return rect;
+    }
+    const auto towards = [&](int32_t from, int32_t to, int32_t length) {
+        return to < from ? -more * length : more * length;
+    };
+    const bool sideways = std::abs(rect.left - last.left) > std::abs(rect.top - last.top);
+    cmnRect_t window = rect.united(sideways ? rect.translated(towards(last.left, rect.left, rect.width()), 0)
+                                            : rect.translated(0, towards(last.top, rect.top, rect.height())));
+    window.left &= ~7;
+    return window.intersected(bounds());
+}
+
 gphBitmapLease gphImage::loadNative(const cmnRect_t& rect) {
-    constexpr const char* kFunction = "gphImage::loadNative";
-    const gphFormat_t& format = loadFormat();
+    loadFormat();
     if (whole_.isValid()) {
         return whole_.lease();
     }
-    const bool isWhole = rect == bounds();
+    if (rect == bounds()) {
+        return decodeInto(&whole_, rect);
+    }
+    if (window_.isValid() && windowRect_.contains(rect)) {
+        lastRect_ = rect;
+        return window_.lease();
+    }
+    windowRect_ = windowAround(rect);
+    window_.reset();
+    return decodeInto(windowRect_ == rect ? nullptr : &window_, windowRect_);
+}
+
+// Without a keeper the pixels last as long as the lease.
+gphBitmapLease gphImage::decodeInto(gphImagePixels* keeper, const cmnRect_t& rect) {
+    constexpr const char* kFunction = "gphImage::loadNative";
+    requireMemory(kFunction, format_->storageSize(uint32_t(rect.width()), uint32_t(rect.height())));
     try {
         if (gphIsDrawable(header().format)) {
             gphBitmapLease target =
-                isWhole ? whole_.allocate(format, rect) : gphBitmapLease(new gphBitmapFeral(format, rect, memMgr_));
+                keeper ? keeper->allocate(*format_, rect) : gphBitmapLease(new gphBitmapFeral(*format_, rect, memMgr_));
             if (decode(rect, bufferOf(*target, 0), bufferOf(*target, 1))) {
                 describeDecoded(target->plane(0));
-                if (isWhole) {
-                    whole_.setValid();
+                if (keeper) {
+                    keeper->setValid();
                 }
                 return target;
             }
@@ -237,8 +278,8 @@ gphBitmapLease gphImage::loadNative(const cmnRect_t& rect) {
     } catch (const std::exception& exception) {
         cmnErrorLog::RecordCaught(cmnErrorCategory::Image, kFunction, exception);
     }
-    if (isWhole) {
-        whole_.reset();
+    if (keeper) {
+        keeper->reset();
     }
     xpsImageThrow(cmnErrorCode::Failure, kFunction, "decode failed; uri: %ls", name());
 }

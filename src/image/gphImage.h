@@ -80,6 +80,8 @@ private:
     void loadPalette();
     void describeDecoded(gphPlane_t& color);
     static xpsImageBuffer_t bufferOf(const gphBitmap& bitmap, uint32_t plane);
+    cmnRect_t windowAround(const cmnRect_t& rect);
+    gphBitmapLease decodeInto(gphImagePixels* keeper, const cmnRect_t& rect);
     AlphaFacts_t scanAlpha();
     void setPriorities(uint32_t own, uint32_t converted);
 
@@ -91,6 +93,8 @@ private:
     std::unique_ptr<gphPalette> palette_;
     std::optional<AlphaFacts_t> alpha_;
     gphImagePixels whole_;
+    gphImagePixels window_;  // of an image that is too large to keep whole
+    cmnRect_t windowRect_, lastRect_ = cmnRect_t::empty();
     uint32_t deviceSerial_ = 0;  // that the copies below were made under
     std::vector<std::unique_ptr<gphImageClrCnvrted>> converted_;
     std::vector<std::unique_ptr<gphImageTransformedCached>> transformed_;

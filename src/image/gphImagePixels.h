@@ -27,7 +27,10 @@ public:
     // Only while isValid().
     gphBitmapLease lease();
     void setPriority(uint32_t priorityClass);
-    void reset() { bitmap_.reset(); }
+    void reset() {
+        bitmap_.reset();
+        valid_ = false;
+    }
 
 private:
     void blockReleased(gphMemBlk&) override { valid_ = false; }

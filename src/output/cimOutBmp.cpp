@@ -33,11 +33,15 @@ bool cimOutBmp::mediaQuery(const xpsPage& page, const ptTicket* ticket) {
     const gphFormat_t format = gphFormat_t::init(kGphFormatBgr, media->resolution);
     media->composite1 = media->planes1 = media->composite2 = media->planes2 = format;
     if (oneBandPerSide_) {
-        // No such band could be written: better to say so before it has been allocated and drawn.
-        if (format.storageSize(uint32_t(media->sheetWidth), uint32_t(media->sheetHeight)) > UINT32_MAX) {
+        constexpr uint64_t kLargestBand = 64 << 20, kStrip = 4 << 20;
+        const uint64_t bytes = format.storageSize(uint32_t(media->sheetWidth), uint32_t(media->sheetHeight));
+        // No such file could be written: better to say so before it has been drawn.
+        if (bytes > UINT32_MAX) {
             return fail(gphOutError::Unspecified);
         }
-        answers_.bandHeight.rows = uint32_t(media->sheetHeight);
+        inStrips_ = bytes > kLargestBand;
+        answers_.bandHeight.rows =
+            uint32_t(inStrips_ ? uint64_t(media->sheetHeight) * kStrip / bytes : media->sheetHeight);
     }
     media_ = *media;
     return succeed();
@@ -61,12 +65,23 @@ bool cimOutBmp::sideBegin(const xpsPage&, const ptTicket*, bool, cmnRect_t& rect
 
 bool cimOutBmp::sideEnd() {
     ++side_;
-    return succeed();
+    const bool closed = !sideFile_ || sideFile_->close();
+    sideFile_.reset();
+    return closed ? succeed() : fail(gphOutError::WriteFailure);
+}
+
+cmnString cimOutBmp::nextFileName() {
+    return cmnFormatW(u"C:\\temp\\job%03d.sht%02d.%d.%02d.bmp", job_, sheet_, side_, band_++);
 }
 
 bool cimOutBmp::bandDeliver(gphBand& band) {
-    const cmnString name = cmnFormatW(u"C:\\temp\\job%03d.sht%02d.%d.%02d.bmp", job_, sheet_, side_, band_++);
-    return band.write(name) ? succeed() : fail(gphOutError::WriteFailure);
+    if (!inStrips_) {
+        return band.write(nextFileName()) ? succeed() : fail(gphOutError::WriteFailure);
+    }
+    const pixSize_t size{media_.sheetWidth, media_.sheetHeight};
+    const bool isOpen = sideFile_ || sideFile_.emplace(nextFileName(), band.format().planes[0], size).open();
+    return isOpen && sideFile_->append(band.plane(0), int32_t(band.height())) ? succeed()
+                                                                              : fail(gphOutError::WriteFailure);
 }
 
 bool cimOutBmp::colorConvert(gphProfileId sourceId, const cmnColor_t& source, gphProfileId destinationId,

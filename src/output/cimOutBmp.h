@@ -1,6 +1,7 @@
 #pragma once
 
 #include "render/color/gphOutCmm.h"
+#include "render/gphBmpFile.h"
 #include "render/gphOut.h"
 
 class cfgBase;
@@ -33,9 +34,14 @@ public:
     bool bandCounterReset();
 
 private:
+    cmnString nextFileName();
+
     gphOutCmm cmm_;
     bool oneBandPerSide_;
     VnoResolution_t resolution_;
     uint32_t& band_;
     uint32_t job_ = 0, sheet_ = 0, side_ = 0;
+    // A side that is too large to be drawn as one band still becomes one file.
+    bool inStrips_ = false;
+    std::optional<gphBmpFile> sideFile_;
 };

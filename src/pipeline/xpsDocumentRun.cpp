@@ -13,12 +13,13 @@ constexpr const char* kProcessDoc = "xpsPackage::processDoc";
 
 }  // namespace
 
-bool xpsDocumentRun::process(uint32_t jobCopies) {
+bool xpsDocumentRun::process(uint32_t jobCopies, uint32_t jobPasses) {
     xpsConsumer& consumer = context_.consumer;
     const cmnProgress& progress = context_.package.progress();
     if (progress.cancelled() || !document_.digest() || !ticketsMake()) {
         return false;
     }
+    copies_.jobPasses = jobPasses;
     copiesDivide(jobCopies);
     xpsLayoutChain chain(context_, copies_);
     for (uint32_t pass = 0; pass < copies_.passes && !copies_.singleSheet && !consumer.isRedrive(); ++pass) {
@@ -32,6 +33,7 @@ bool xpsDocumentRun::process(uint32_t jobCopies) {
             (!consumer.isRedrive() && !chain.flush()) || !consumer.documentEnd()) {
             return false;
         }
+        xpsCopiesCheck(jobPasses, copies_.singleSheet ? 1 : copies_.passes);
         document_.rewind();
     }
     return true;

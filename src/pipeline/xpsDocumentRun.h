@@ -11,8 +11,8 @@ public:
     xpsDocumentRun(const xpsLayoutContext_t& job, xpsDocument& document, xpsDiscard* discard)
         : context_(job), document_(document), discard_(discard) {}
 
-    // `jobCopies` are those of the job that have been left to its documents.
-    bool process(uint32_t jobCopies);
+    // `jobCopies` are those of the job that have been left to its documents, `jobPasses` those that have not.
+    bool process(uint32_t jobCopies, uint32_t jobPasses);
 
 private:
     bool ticketsMake();

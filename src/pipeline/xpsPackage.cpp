@@ -167,7 +167,7 @@ bool xpsPackage::processSeq(xpsConsumer& consumer) {
 
     for (uint32_t left = copies->passes; left > 0 && !consumer.isRedrive(); --left) {
         auto* discard = left == 1 ? static_cast<xpsDiscard*>(root().discardControl()) : nullptr;
-        if (!processSeqPass(job, discard, copies->perDocument)) {
+        if (!processSeqPass(job, discard, copies->perDocument, copies->passes)) {
             return false;
         }
         documents.rewind();
@@ -175,7 +175,7 @@ bool xpsPackage::processSeq(xpsConsumer& consumer) {
     return consumer.jobEnd();
 }
 
-bool xpsPackage::processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies) {
+bool xpsPackage::processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies, uint32_t passes) {
     const xpsListEnd end = xpsLayoutChain::IsReversed(settings(), job.ticket) ? xpsListEnd::Last : xpsListEnd::First;
     for (;;) {
         std::unique_ptr<xpsDocument> document;
@@ -186,7 +186,7 @@ bool xpsPackage::processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* disca
         if (!document) {
             return true;
         }
-        if (!xpsDocumentRun(job, *document, discard).process(copies)) {
+        if (!xpsDocumentRun(job, *document, discard).process(copies, passes)) {
             return false;
         }
     }

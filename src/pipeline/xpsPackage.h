@@ -49,7 +49,7 @@ private:
     bool processRuns(xpsConsumer& consumer);
     bool processSeq(xpsConsumer& consumer);
     bool processOverlay(const ptDocumentOverlay& overlay);
-    bool processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies);
+    bool processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies, uint32_t passes);
 
     std::array<xpsProfile*, 5> profiles_{};  // the cache owns these, and the ticket
     ptTicket* overrideTicket_ = nullptr;

@@ -6,6 +6,7 @@
 #include "pipeline/parts/xpsDocument.h"
 #include "pipeline/xpsMessage.h"
 #include "pipeline/xpsPackage.h"
+#include "platform/palFileRemoval.h"
 #include "printticket/features/ptDocumentOverlay.h"
 
 namespace {
@@ -76,12 +77,9 @@ bool xpsPackage::processOverlay(const ptDocumentOverlay& overlay) {
             return false;
         }
         const palToken* user = settings().securityToken();
+        palFileRemoval fragment(overlay.targetPath(), user);
         cmnFileStream file(overlay.targetPath(), cmnStreamAccess::Write, cmnFileDisposition::CreateNew, 0, user);
-        cmnScopeExit remove([&] {
-            file.close();
-            const palImpersonation impersonation(user);
-            palFileDelete(overlay.targetPath());
-        });
+        fragment.arm();
 
         opcArchiveZip archive(cmnBorrow<cmnStream>(file), opcZipMode::Write, settings());
         opcPackage target(archive, settings(), cache(), namespaces(), errorLog(), progress());
@@ -91,7 +89,7 @@ bool xpsPackage::processOverlay(const ptDocumentOverlay& overlay) {
         if (!file.close()) {
             return fail("Failed to close/complete archive");
         }
-        remove.dismiss();
+        fragment.dismiss();
         return true;
     });
 }

@@ -212,7 +212,7 @@ std::vector<std::string> palFolderList(std::string_view name) {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(descriptor), ::closedir);
     if (!folder) {
         ::close(descriptor);
-        return {};
+        throw std::bad_alloc();
     }
     std::vector<std::string> names;
     while (const dirent* entry = ::readdir(folder.get())) {

@@ -77,17 +77,24 @@ std::optional<palFontFace_t> describe(const std::string& path) {
     return palFontFace_t{palToUtf16(path), font.names(kFamilyNameId), uint16_t(weight), (style & kMacStyleItalic) != 0};
 }
 
-std::vector<palFontFace_t> installedFaces() {
+// Not with the standard directory iterators: libstdc++'s end the process when memory runs out.
+void addFaces(const std::string& folder, std::vector<palFontFace_t>& faces) {
     namespace fs = std::filesystem;
+    for (const std::string& name : palFolderList(folder)) {
+        const std::string path = folder + '/' + name;
+        std::error_code ignored;
+        if (fs::is_directory(fs::symlink_status(path, ignored))) {
+            addFaces(path, faces);
+        } else if (auto face = fs::is_regular_file(path, ignored) ? describe(path) : std::nullopt) {
+            faces.push_back(std::move(*face));
+        }
+    }
+}
+
+std::vector<palFontFace_t> installedFaces() {
     std::vector<palFontFace_t> faces;
     for (const std::string& folder : palHostGet().fontFolders) {
-        std::error_code error, ignored;
-        for (fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error), end;
-             !error && entry != end; entry.increment(error)) {
-            if (auto face = entry->is_regular_file(ignored) ? describe(entry->path()) : std::nullopt) {
-                faces.push_back(std::move(*face));
-            }
-        }
+        addFaces(folder, faces);
     }
     std::ranges::sort(faces, {}, [](const palFontFace_t& face) {
         return std::tuple(face.italic, std::abs(face.weight - 400), std::u16string_view(face.path));

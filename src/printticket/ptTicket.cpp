@@ -103,7 +103,10 @@ bool ptTicket::digest() {
     try {
         cmnStreamRef stream = stream_ ? std::move(stream_) : package().archive().partOpen(keyName(), kOpcRead);
         readFailed_ = !stream || !_read(std::move(stream));
-    } catch (const std::exception&) {
+    } catch (const cmnException&) {
+        return false;
+    } catch (const std::exception& exception) {
+        cmnErrorLog::RecordCaught(cmnErrorCategory::Package, "ptTicket::digest", exception);
         return false;
     }
     return !readFailed_;

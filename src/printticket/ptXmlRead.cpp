@@ -9,6 +9,8 @@ namespace {
 
 // Nodes are copied, searched and destroyed by recursion.
 constexpr size_t kMaxDepth = 256;
+// A real ticket has some hundreds.
+constexpr size_t kMaxNodes = 200'000;
 constexpr size_t kMaxIntegerLength = 31;
 
 bool mayContain(ptNodeType parent, ptNodeType child) {
@@ -122,7 +124,7 @@ private:
     bool beginNode(ptNodeType kind, const xmlAttributes& attributes, const xmlReader& reader) {
         const xmlAttribute_t* nameText = attributes.find(u"name");
         xmlName_t name;
-        if (!mayContain(open_.back()->kind, kind) || open_.size() > kMaxDepth ||
+        if (!mayContain(open_.back()->kind, kind) || open_.size() > kMaxDepth || ++nodeCount_ > kMaxNodes ||
             (nameText && !name.setName(reader.scopes(), nameText->value))) {
             return false;
         }
@@ -138,6 +140,7 @@ private:
     }
 
     std::vector<ptNode*> open_;
+    size_t nodeCount_ = 0;
 };
 
 }  // namespace

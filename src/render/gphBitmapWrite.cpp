@@ -4,10 +4,9 @@
 #include <vector>
 
 #include "common/cmnErrorLog.h"
-#include "common/cmnOwnership.h"
-#include "common/stream/cmnFileStream.h"
 #include "kernels/planes/cvtSamples.h"
 #include "render/gphBitmap.h"
+#include "render/gphBmpFile.h"
 
 namespace {
 
@@ -112,27 +111,30 @@ void encodeRow(const uint8_t* in, const Format& format, size_t width, uint8_t* o
     }
 }
 
-bool writeBmp(cmnFileStream& file, pixConstRows_t rows, const Format& format, pixSize_t size) {
-    const auto put = [&](const Bytes& bytes, const char* message) {
-        if (bytes.empty() || file.writeAll(bytes.data(), bytes.size())) {
-            return true;
-        }
-        cmnErrorLog::Record(cmnErrorCategory::Stream, cmnErrorCode::Io, kFunction, message, file.error());
-        return false;
-    };
-    const uint32_t bits = fileBits(format.bits());
-    const Bytes palette = paletteFor(format.bits());
-    Bytes row(Format{{}, uint16_t(bits)}.rowBytes(uint32_t(size.width)));
+}  // namespace
+
+bool gphBmpFile::put(const Bytes& bytes, const char* message) {
+    if (bytes.empty() || file_.writeAll(bytes.data(), bytes.size())) {
+        return true;
+    }
+    cmnErrorLog::Record(cmnErrorCategory::Stream, cmnErrorCode::Io, kFunction, message, file_.error());
+    return false;
+}
+
+bool gphBmpFile::open() {
+    const uint32_t bits = fileBits(format_.bits());
+    const Bytes palette = paletteFor(format_.bits());
+    row_.resize(Format{{}, uint16_t(bits)}.rowBytes(uint32_t(size_.width)));
     const uint64_t start = kFileHeaderSize + kInfoHeaderSize + palette.size();
-    const uint64_t imageSize = row.size() * uint64_t(size.height);
+    const uint64_t imageSize = row_.size() * uint64_t(size_.height);
     if (bits == 0 || start + imageSize > UINT32_MAX) {
-        throw cmnException(kFunction, "No BMP file can hold the plane; bits: %u, sz: %u", format.bits(), imageSize);
+        throw cmnException(kFunction, "No BMP file can hold the plane; bits: %u, sz: %u", format_.bits(), imageSize);
     }
 
     const Bytes fileHeader = fields({{'B', 1}, {'M', 1}, {start + imageSize, 4}, {0, 4}, {start, 4}});
     const Bytes infoHeader = fields({{kInfoHeaderSize, 4},
-                                     {size.width, 4},
-                                     {-size.height, 4},
+                                     {size_.width, 4},
+                                     {-size_.height, 4},
                                      {1, 2},
                                      {bits, 2},
                                      {0, 4},
@@ -141,42 +143,49 @@ bool writeBmp(cmnFileStream& file, pixConstRows_t rows, const Format& format, pi
                                      {kPixelsPerMetre, 4},
                                      {palette.size() / 4, 4},
                                      {palette.size() / 4, 4}});
-    bool written = put(fileHeader, "Could not write fhdr; err: %d") &&
-                   put(infoHeader, "Could not write bhdr; err: %d") && put(palette, "Could not write palette; err: %d");
-    for (int32_t y = 0; y < size.height && written && !row.empty(); ++y) {
-        encodeRow(rows.row(y), format, size_t(size.width), row.data());
-        written = put(row, "Could not write raster; err: %d");
+    if (!file_.open(name_, cmnStreamAccess::Read | cmnStreamAccess::Write, cmnFileDisposition::Create)) {
+        cmnErrorLog::Record(cmnErrorCategory::Stream, cmnErrorCode::CannotOpen, kFunction,
+                            "Could not open file; err: %d", file_.error());
+        return false;
     }
-    return written;
+    fragment_.arm();
+    return put(fileHeader, "Could not write fhdr; err: %d") && put(infoHeader, "Could not write bhdr; err: %d") &&
+           put(palette, "Could not write palette; err: %d");
 }
 
-}  // namespace
+bool gphBmpFile::append(const gphPlane_t& plane, int32_t rowCount) {
+    // One row serves for all of a uniform plane.
+    gphPlane_t pixels = plane;
+    if (plane.isOneValue()) {
+        pixels.width = uint32_t(size_.width);
+        pixels.height = 1;
+    }
+    pixels = pixels.withPixels(format_);
+    const pixConstRows_t rows{pixels.data, plane.isOneValue() ? 0 : ptrdiff_t(pixels.stride)};
+    for (int32_t y = 0; y < rowCount && !row_.empty(); ++y) {
+        encodeRow(rows.row(y), format_, size_t(size_.width), row_.data());
+        if (!put(row_, "Could not write raster; err: %d")) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool gphBmpFile::close() {
+    const bool closed = file_.close();
+    if (closed) {
+        fragment_.dismiss();
+    }
+    return closed;
+}
 
 bool gphPlane_t::write(const Format& format, cmnStringView fileName, pixSize_t bitmapSize) const try {
     if (has(gphPlaneFlag::NoStorage)) {
         return true;
     }
-    // One row serves for all of a uniform plane.
-    gphPlane_t pixels = *this;
-    if (isOneValue()) {
-        pixels.width = uint32_t(bitmapSize.width);
-        pixels.height = 1;
-    }
-    pixels = pixels.withPixels(format);
-    const pixConstRows_t rows{pixels.data, isOneValue() ? 0 : ptrdiff_t(pixels.stride)};
-
-    cmnFileStream file;
-    if (!file.open(fileName, cmnStreamAccess::Read | cmnStreamAccess::Write, cmnFileDisposition::Create)) {
-        cmnErrorLog::Record(cmnErrorCategory::Stream, cmnErrorCode::CannotOpen, kFunction,
-                            "Could not open file; err: %d", file.error());
-        return false;
-    }
-    cmnScopeExit removeFragment([&] { palFileDelete(fileName); });
-    if (!writeBmp(file, rows, format, isOneValue() ? bitmapSize : size()) || !file.close()) {
-        return false;
-    }
-    removeFragment.dismiss();
-    return true;
+    const pixSize_t written = isOneValue() ? bitmapSize : size();
+    gphBmpFile file(fileName, format, written);
+    return file.open() && file.append(*this, written.height) && file.close();
 } catch (const std::exception& exception) {
     cmnErrorLog::RecordCaught(cmnErrorCategory::Stream, kFunction, exception);
     return false;

@@ -95,6 +95,7 @@ void xamlCanvas::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
 }
 
 void xamlCanvas::drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
+    const xamlStDraw::Layer layer(state, area);
     gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
     painted.clear(false);
     const gphFormat_t& format = target.format().isAlphaOnly() ? target.format() : state.formats().blendAlphaTag;

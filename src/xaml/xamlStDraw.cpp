@@ -2,6 +2,7 @@
 
 #include <xpsfilter/vnoConstants.h>
 
+#include "common/cmnException.h"
 #include "xaml/brush/xamlBrush.h"
 #include "xaml/path/xamlGeometry.h"
 
@@ -25,6 +26,16 @@ void xamlStDraw::paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRe
     const xamlOpacityMask opacityMask(node, area, *this, shape);
     brush.draw(area, *this, shape, opacityMask.bitmap(), node.opacity(), target, hints);
     recordCoverage(node, coverage, shape, area);
+}
+
+xamlStDraw::Layer::Layer(xamlStDraw& state, const cmnRect_t& area) : state_(state) {
+    constexpr uint32_t kFreeLayers = 12;
+    constexpr int64_t kDeepPixels = 48 << 20, kLayerOverhead = 256;
+    if (state.layers_ >= kFreeLayers &&
+        (state.deepPixels_ += int64_t(area.width()) * area.height() + kLayerOverhead) > kDeepPixels) {
+        throw cmnException("xamlNode::draw", "Large opacity groups and brushes are nested too deeply");
+    }
+    ++state.layers_;
 }
 
 xamlStDraw::Clip::Clip(xamlStDraw& state, const xamlVisual& node, const gphBitmap& target, cmnRect_t& area)

@@ -32,6 +32,21 @@ public:
     void paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRect_t& area, gphBitmap& shape,
                    gphBitmap* coverage, gphBitmap& target, gphHints& hints);
 
+    // For a scope, one more opacity group or brush around what is drawn. Each level may take a bitmap of `area`, or
+    // draw the levels inside it several times, so those that lie deeper than in any real page share an allowance of
+    // pixels for each band. Throws when that is used up.
+    class Layer {
+    public:
+        Layer(xamlStDraw& state, const cmnRect_t& area);
+        ~Layer() { --state_.layers_; }
+        Layer(const Layer&) = delete;
+        Layer& operator=(const Layer&) = delete;
+
+    private:
+        xamlStDraw& state_;
+    };
+    void bandBegin() { deepPixels_ = 0; }
+
     // For a brush that draws a visual in this state: one level deeper and outside any opacity group, for a scope.
     class Nested {
     public:
@@ -74,6 +89,10 @@ public:
     bool inGroup = false;     // the members and the backdrop of an opacity group are being drawn
     cmnRectF_t remaining;     // the part of the side below the band
     pixPoint_t bandOrigin{};  // where the origin of the bitmap being drawn into lies on the page
+
+private:
+    uint32_t layers_ = 0;
+    int64_t deepPixels_ = 0;
 };
 
 // A coverage mask on loan from the draw state for a scope, with undefined content. Brushes draw visuals in their turn,

@@ -1,6 +1,7 @@
 #include "common/stream/cmnFileStream.h"
 
 #include "common/cmnException.h"
+#include "platform/palFileRemoval.h"
 #include "platform/palSystem.h"
 
 namespace {
@@ -135,15 +136,14 @@ cmnFileTempStream::cmnFileTempStream() {
     if (_tempName(name, u"zl") != kPalOk) {
         throw cmnException(kContext, "Failed to retrieve temporary file name");
     }
+    removal_ = std::make_unique<palFileRemoval>(name);
     if (!open(name, cmnStreamAccess::Read | cmnStreamAccess::Write, cmnFileDisposition::CreateNew, kPalOpenPrivate)) {
         throw cmnException(kContext, "Failed to create temporary file; nm: %ls, err: %d", name, systemError());
     }
+    removal_->arm();
 }
 
-cmnFileTempStream::~cmnFileTempStream() {
-    close();
-    palFileDelete(nameGet());
-}
+cmnFileTempStream::~cmnFileTempStream() { close(); }
 
 palError cmnFileTempStream::_tempName(cmnString& name, cmnStringView prefix) {
     constexpr size_t kMaxPath = 260;

@@ -4,6 +4,8 @@
 #include "common/stream/cmnStream.h"
 #include "platform/palPrinter.h"
 
+class palFileRemoval;
+
 enum class cmnFileDisposition { OpenExisting = 0, OpenOrCreate = 1, Create = 2, CreateNew = 3 };
 
 // A stream over a file, opened with a user's rights when a token is given. It starts with one hold; while it has
@@ -52,4 +54,7 @@ public:
 
     // A path in the temporary folder that nobody can guess; open it with cmnFileDisposition::CreateNew.
     static palError _tempName(cmnString& name, cmnStringView prefix);
+
+private:
+    std::unique_ptr<palFileRemoval> removal_;
 };

@@ -6,6 +6,7 @@
 #include "image/codec/xpsImageTiff.h"
 #include "image/codec/xpsImageWmp.h"
 #include "package/opc/opcPackage.h"
+#include "package/opc/opcPartMemory.h"
 
 using namespace std::string_view_literals;
 
@@ -149,4 +150,11 @@ bool xpsImage::getPalette(std::span<cmnColor_t> entries, uint32_t& count) {
 
 bool xpsImage::encode(const xpsImageInfo_t& description, pixConstRows_t pixels, pixConstRows_t alpha) {
     return core()->encode(*this, description, pixels, alpha);
+}
+
+void xpsImage::requireMemory(const char* function, uint64_t bytes) const {
+    if (bytes > kOpcPartMemory && bytes > opcPartMemoryLimit(package(), keyName())) {
+        xpsImageThrow(cmnErrorCode::NoMemory, function, "%ls: Image needs too much memory for its size; sz: %u", name(),
+                      bytes);
+    }
 }

@@ -62,6 +62,9 @@ public:
     // Writes grey or RGB pixels as a PNG or TIFF file into the part's stream. `alpha` is the plane of a keyed format.
     bool encode(const xpsImageInfo_t& description, pixConstRows_t pixels, pixConstRows_t alpha = {});
 
+    // Records and throws when that is more than a file of its size can honestly need at once.
+    void requireMemory(const char* function, uint64_t bytes) const;
+
 private:
     bool hasFormat(xpsImageFormatFlag flag);
 };

@@ -34,6 +34,8 @@ public:
         source_.skip_input_data = skipInput;
         source_.resync_to_restart = jpeg_resync_to_restart;
         jpeg_.src = &source_;
+        monitor_.progress_monitor = limitScans;
+        jpeg_.progress = &monitor_;
     }
     ~Decompressor() override { jpeg_destroy_decompress(&jpeg_); }
 
@@ -65,6 +67,15 @@ private:
                       static_cast<Decompressor*>(jpeg->client_data)->part_.name(), message);
     }
 
+    // A scan of a few bytes goes over the whole image. Encoders write about ten.
+    static void limitScans(j_common_ptr jpeg) {
+        constexpr int kMaxScans = 100;
+        const auto& self = *static_cast<Decompressor*>(jpeg->client_data);
+        if (self.jpeg_.input_scan_number > kMaxScans) {
+            xpsImageThrow(cmnErrorCode::Invalid, kSetup, "%ls: Too many scans; max: %d", self.part_.name(), kMaxScans);
+        }
+    }
+
     static boolean fillInput(j_decompress_ptr jpeg) {
         static constexpr JOCTET kEndOfImage[] = {0xFF, JPEG_EOI};
         auto& self = *static_cast<Decompressor*>(jpeg->client_data);
@@ -92,6 +103,7 @@ private:
     const xpsImage& part_;
     jpeg_error_mgr errors_{};
     jpeg_source_mgr source_{};
+    jpeg_progress_mgr monitor_{};
     jpeg_decompress_struct jpeg_{};
     JOCTET input_[16384];
 };
@@ -203,6 +215,10 @@ std::unique_ptr<xpsImageRowReader> xpsImageJpeg::openRows(xpsImage& part, bool) 
         return nullptr;
     }
     jpeg_decompress_struct& jpeg = decompressor->jpeg();
+    // The library keeps a coefficient for every sample of such a file.
+    if (jpeg_has_multiple_scans(&jpeg)) {
+        part.requireMemory(kSetup, info().bufferSize() * sizeof(JCOEF));
+    }
     jpeg.dct_method = JDCT_IFAST;
     jpeg.do_fancy_upsampling = FALSE;
     if (!jpeg_start_decompress(&jpeg) ||

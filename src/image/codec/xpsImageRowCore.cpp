@@ -2,10 +2,19 @@
 
 #include <cstring>
 
+#include "package/opc/opcPackage.h"
+
 namespace {
 
 constexpr size_t kRecentBytes = 1 << 20;
 constexpr uint64_t kMaxFiledBytes = 1 << 30;
+// Small files must not fill the temporary folder. What packs tighter than this is quick to decode again.
+constexpr uint64_t kMaxFiledRatio = 64;
+
+uint64_t storedSize(xpsImage& part) {
+    uint64_t stored = 0, size = 0;
+    return part.package().archive().partSize(part.keyName(), stored, size) ? stored : part.getSize();
+}
 
 }  // namespace
 
@@ -52,7 +61,7 @@ const uint8_t* xpsImageRowCore::recentRow(int32_t row) {
 }
 
 bool xpsImageRowCore::decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) {
-    if (file_ || isWorthFiling(window)) {
+    if (file_ || isWorthFiling(part, window)) {
         if (readFiled(part, window, pixels)) {
             return true;
         }
@@ -62,11 +71,12 @@ bool xpsImageRowCore::decodeWindow(xpsImage& part, const cmnRect_t& window, cons
     return decodeRows(part, window, pixels);
 }
 
-bool xpsImageRowCore::isWorthFiling(const cmnRect_t& window) const {
+bool xpsImageRowCore::isWorthFiling(xpsImage& part, const cmnRect_t& window) const {
     const auto [width, height] = info().size;
     const bool startsOver = !reader_ || window.top < oldestRow_;
     return startsOver && rowsDecoded_ > int64_t(height) * 3 / 2 && window != cmnRect_t{0, 0, width, height} &&
-           uint64_t(height) * rowBytes() <= kMaxFiledBytes && !fileFailed_;
+           uint64_t(height) * rowBytes() <= kMaxFiledBytes && !fileFailed_ &&
+           uint64_t(height) * rowBytes() / kMaxFiledRatio <= storedSize(part);
 }
 
 // A failure is left for decoding the window by itself to report, if it is one of the image's.

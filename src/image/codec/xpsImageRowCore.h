@@ -47,7 +47,7 @@ private:
     // Decodes up to the row, unless it is among the recent ones. Null on failure.
     const uint8_t* recentRow(int32_t row);
     bool decodeRows(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels);
-    bool isWorthFiling(const cmnRect_t& window) const;
+    bool isWorthFiling(xpsImage& part, const cmnRect_t& window) const;
     bool readFiled(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels);
     size_t rowBytes() const { return info().format.rowBytes(info().size.width); }
     int32_t recentCapacity() const;

@@ -131,7 +131,7 @@ std::optional<bool> opcArchiveZip::memberCopy(opcArchive& source, cmnStringView 
     if (const auto extent = zip->reader_->memberExtent(member); extent && extent->deflated == compress) {
         return writer_->memberCopy(record, *extent);
     }
-    const cmnStreamRef from = zip->reader_->memberOpen(member, kOpcRead);
+    const cmnStreamRef from = zip->reader_->memberOpen(member, kOpcReadRandom);
     return fill(writer_->memberCreate(record), *from);
 } catch (const cmnException&) {
     return false;

@@ -8,6 +8,11 @@ namespace {
 
 constexpr const char* kFind = "opcZip::_memberFind";
 
+// Of what is read from front to back, mostly markup. To pass this ratio it must repeat itself exactly, every kilobyte.
+constexpr uint64_t kReadingRatio = 200, kReadingReserve = 16 << 20;
+// Of what goes to the temporary folder. Nearly blank images pass it, and are then inflated anew when they are needed.
+constexpr uint64_t kParkingRatio = 32, kParkingReserve = 128 << 20;
+
 bool discardBytes(cmnByteView) { return true; }
 
 bool copyExtent(const opcZipExtent_t& extent, const opcZipSink& sink) {
@@ -42,6 +47,8 @@ opcZip::opcZip(cmnStreamRef stream, const opcZipOptions& options)
     : options_(options),
       source_(std::make_shared<opcZipSource>(stream)),
       store_(options.backingDistribute),
+      reading_(std::make_shared<opcZipAllowance>(kReadingRatio, kReadingReserve)),
+      parking_(kParkingRatio, kParkingReserve),
       wholeContent_(stream->state().has(cmnStreamState::WholeContent)) {
     if (!wholeContent_) {
         return;
@@ -110,7 +117,7 @@ opcZip::MemberRef opcZip::readNextRecord() {
     if (!member) {
         throw cmnException("opcZipMember::opcZipMember", "failed to construct from stream");
     }
-    if (!source_->canSeek() && !backingStore(member, options_.backingDecode, Keep::Always)) {
+    if (!source_->canSeek() && !parkPassing(member)) {
         throw cmnException(kFind, "Failed to backing store archive member; nm: %s", member->name);
     }
     members_._memberAdd(member);
@@ -145,6 +152,31 @@ bool opcZip::backingStore(const MemberRef& member, bool decode, Keep keep) {
                        [&](const opcZipSink& sink) { return passData(member, decode, sink); });
 }
 
+bool opcZip::parkInflated(const MemberRef& member, Keep keep) {
+    const auto hasRoom = [&](uint64_t deflated, uint64_t size) {
+        const bool staysInMemory = keep != Keep::Always && size <= opcZipBackingStore::kSmallMember;
+        member->tooLargeToPark |= !staysInMemory && !parking_.grants(deflated, size, member->drawnToPark);
+        return !member->tooLargeToPark;
+    };
+    // The stated sizes can spare the attempt, but they are not to be trusted.
+    if (member->tooLargeToPark || (member->sized && !hasRoom(member->compressedSize, member->size))) {
+        return false;
+    }
+    opcZipStreamDeflate inflater(member);
+    return store_.park(*member, false, keep, [&](const opcZipSink& sink) {
+        return inflater.drain([&](cmnByteView bytes) {
+            return hasRoom(inflater.consumed(), inflater.tell() + bytes.size()) && sink(bytes);
+        }) && member->sized;
+    });
+}
+
+// For an archive that cannot go back. There is no second try, so only data that is known to be modest is inflated.
+bool opcZip::parkPassing(const MemberRef& member) {
+    const bool isModest = member->sized && member->size / kParkingRatio <= member->compressedSize;
+    return member->data.deflated && options_.backingDecode && isModest ? parkInflated(member, Keep::Always)
+                                                                       : backingStore(member, false, Keep::Always);
+}
+
 void opcZip::memberMeasure(const MemberRef& member) {
     if (!skip(member)) {
         throw cmnException("opcZip::memberFind", "Failed to skip member data; nm: %s", member->name);
@@ -157,16 +189,23 @@ cmnStreamRef opcZip::memberOpen(const MemberRef& member, cmnStreamAccessFlags ac
         (!member->data.deflated && !skip(member))) {
         throw cmnException(kFunction, "Could not open member stream; nm: %s", member->name);
     }
-    if (access.has(cmnStreamAccess::Random) && member->data.deflated && member->inflated.expired() &&
-        !backingStore(member, true, Keep::WhileInUse)) {
+    const bool random = access.has(cmnStreamAccess::Random);
+    if (random && member->data.deflated && member->inflated.expired() && !parkInflated(member, Keep::WhileInUse)) {
+        if (member->tooLargeToPark && skip(member)) {
+            return opcZipStreamDeflate::Seekable(member);
+        }
         throw cmnException(kFunction, "Failed to backing store member for random access; nm: %s", member->name);
     }
 
     if (std::shared_ptr<opcZipSource> inflated = member->inflated.lock()) {
+        if (!random &&
+            !opcZipStreamDeflate::MayRead(*reading_, *member, member->compressedSize, member->inflatedSize)) {
+            throw cmnException(kFunction, "Could not open member stream; nm: %s", member->name);
+        }
         return std::make_shared<opcZipStreamStored>(opcZipExtent_t{std::move(inflated), 0, member->inflatedSize}, true);
     }
     if (member->data.deflated) {
-        return std::make_shared<opcZipStreamDeflate>(member);
+        return opcZipStreamDeflate::Metered(member, reading_);
     }
     return std::make_shared<opcZipStreamStored>(member->data, member->method == opcZipMethod::Deflated);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "package/zip/opcArchiveZip.h"
+#include "package/zip/opcZipAllowance.h"
 #include "package/zip/opcZipBackingStore.h"
 #include "package/zip/opcZipDirectory.h"
 
@@ -32,11 +33,15 @@ private:
     bool passActive();
     bool skip(const MemberRef& member);
     bool backingStore(const MemberRef& member, bool decode, Keep keep);
+    bool parkInflated(const MemberRef& member, Keep keep);
+    bool parkPassing(const MemberRef& member);
 
     opcZipOptions options_;
     std::shared_ptr<opcZipSource> source_;
     opcZipDirectory members_;
     opcZipBackingStore store_;
+    std::shared_ptr<opcZipAllowance> reading_;  // shared with the streams
+    opcZipAllowance parking_;
     bool wholeContent_;
     bool localsEnded_ = false;
     MemberRef active_;       // the member walked last, until its end has been found

@@ -4,11 +4,11 @@
 
 namespace {
 
-constexpr size_t kSmallMember = 2 << 20;
 constexpr size_t kPermanentBudget = 4 << 20;
 constexpr size_t kRecentBudget = 6 << 20;
 constexpr size_t kEntryOverhead = 256;
-static_assert(kSmallMember + kEntryOverhead <= kRecentBudget, "the newest member must survive its own arrival");
+static_assert(opcZipBackingStore::kSmallMember + kEntryOverhead <= kRecentBudget,
+              "the newest member must survive its own arrival");
 
 }  // namespace
 

@@ -9,6 +9,8 @@
 // a temporary file is made only when one does not fit.
 class opcZipBackingStore {
 public:
+    static constexpr size_t kSmallMember = 2 << 20;
+
     enum class Keep {
         Always,           // the archive cannot deliver the data again
         WhileInUse,       // it can: a small member is forgotten once no stream reads it and newer ones need the room

@@ -37,8 +37,10 @@ struct opcZipMember : opcZipRecord_t {
     opcZipExtent_t data;                   // no source before that, nor after the member is discarded
     std::weak_ptr<opcZipSource> inflated;  // a copy in memory, for as long as the archive or a stream keeps it
     uint64_t inflatedSize = 0;
-    bool sized = true;  // the CRC and the sizes are known
+    uint64_t drawnToRead = 0, drawnToPark = 0;  // from the reserves of the archive's two allowances
+    bool sized = true;                          // the CRC and the sizes are known
     bool discarded = false;
+    bool tooLargeToPark = false;  // inflated
 
     // Each answers null for a record that is cut short or uses something that a package may not.
     // `next` receives the offset that follows the central record.

@@ -10,7 +10,9 @@ opcZipStreamDeflate::opcZipStreamDeflate(std::shared_ptr<opcZipMember> member, o
       extent_(member_->data),
       inputCopy_(std::move(inputCopy)),
       buffer_(std::make_unique_for_overwrite<uint8_t[]>(kBufferSize)) {
-    if (const int result = inflateInit2(&codec_, -MAX_WBITS); result < 0) {
+    if (const int result = inflateInit2(&codec_, -MAX_WBITS); result == Z_MEM_ERROR) {
+        throw std::bad_alloc();
+    } else if (result < 0) {
         throw cmnException("opcZipStreamDeflate::opcZipStreamDeflate",
                            "Failed to initialize codec; nm: %s, err: %d, acm: %u", member_->name, result,
                            access_.bits());
@@ -18,6 +20,30 @@ opcZipStreamDeflate::opcZipStreamDeflate(std::shared_ptr<opcZipMember> member, o
 }
 
 opcZipStreamDeflate::~opcZipStreamDeflate() { inflateEnd(&codec_); }
+
+cmnStreamRef opcZipStreamDeflate::Metered(std::shared_ptr<opcZipMember> member,
+                                          std::shared_ptr<opcZipAllowance> allowance) {
+    auto stream = std::make_shared<opcZipStreamDeflate>(std::move(member));
+    stream->allowance_ = std::move(allowance);
+    return stream;
+}
+
+cmnStreamRef opcZipStreamDeflate::Seekable(std::shared_ptr<opcZipMember> member) {
+    auto stream = std::make_shared<opcZipStreamDeflate>(std::move(member));
+    stream->state_.set(cmnStreamState::WholeContent | cmnStreamState::RandomAccess);
+    stream->checkpointAdd();
+    return stream;
+}
+
+bool opcZipStreamDeflate::MayRead(opcZipAllowance& allowance, opcZipMember& member, uint64_t deflated,
+                                  uint64_t inflated) {
+    if (allowance.grants(deflated, inflated, member.drawnToRead)) {
+        return true;
+    }
+    cmnErrorLog::Record(cmnErrorCategory::Zip, cmnErrorCode::Invalid, "opcZipStreamDeflate::fillBuffer",
+                        "%s: Archive data inflates beyond reason; in: %u, out: %u", member.name, deflated, inflated);
+    return false;
+}
 
 bool opcZipStreamDeflate::read(void* buffer, size_t length, size_t& got) {
     auto* const out = static_cast<uint8_t*>(buffer);
@@ -65,6 +91,10 @@ int64_t opcZipStreamDeflate::seek(int64_t offset, cmnSeekOrigin origin) {
     if (failed()) {
         return -1;
     }
+    if (isSeekable()) {
+        const int64_t target = seekTarget(offset, origin, position_, std::min<uint64_t>(member_->size, INT64_MAX));
+        return bufferMoveTo(uint64_t(std::max<int64_t>(target, 0))) ? int64_t(position_) : -1;
+    }
     if (origin == cmnSeekOrigin::End) {
         return offset == 0 && seekToEnd() ? int64_t(position_) : -1;
     }
@@ -80,6 +110,47 @@ int64_t opcZipStreamDeflate::seek(int64_t offset, cmnSeekOrigin origin) {
     position_ = uint64_t(target);
     begin_ = size_t(position_ - bufferStart);
     return target;
+}
+
+bool opcZipStreamDeflate::sizeGet(uint64_t& size) {
+    size = member_->size;
+    return isSeekable() || cmnStream::sizeGet(size);
+}
+
+void opcZipStreamDeflate::checkpointAdd() {
+    Checkpoint& added = checkpoints_.emplace_back();
+    added.consumed = consumed_;
+    added.produced = produced_;
+    if (inflateCopy(&added.codec, &codec_) != Z_OK) {
+        added.codec = {};
+        checkpoints_.pop_back();
+        throw std::bad_alloc();
+    }
+}
+
+// Makes the target, or else the end of the data, the position. The buffer always ends at produced_.
+bool opcZipStreamDeflate::bufferMoveTo(uint64_t target) {
+    Checkpoint& nearest = *std::prev(std::ranges::upper_bound(checkpoints_, target, {}, &Checkpoint::produced));
+    if (target < produced_ - end_ || nearest.produced > produced_) {
+        inflateEnd(&codec_);
+        if (inflateCopy(&codec_, &nearest.codec) != Z_OK) {
+            codec_ = {};
+            return fail(cmnStreamError::NoMemory);
+        }
+        consumed_ = nearest.consumed;
+        produced_ = nearest.produced;
+        end_ = 0;
+        state_.clear(cmnStreamState::End);
+    }
+    while (produced_ < target && !atEnd()) {
+        begin_ = end_;
+        if (!fillBuffer()) {
+            return false;
+        }
+    }
+    position_ = std::min(target, produced_);
+    begin_ = end_ - size_t(produced_ - position_);
+    return true;
 }
 
 bool opcZipStreamDeflate::seekToEnd() {
@@ -141,12 +212,22 @@ bool opcZipStreamDeflate::inflateInto(uint8_t* out, size_t room, size_t& produce
     }
     produced = size_t(codec_.next_out - out);
     produced_ += produced;
+    if (allowance_ && !MayRead(*allowance_, *member_, consumed_, produced_)) {
+        return fail(cmnStreamError::Io);
+    }
+    constexpr uint64_t kCheckpointDistance = 2 << 20;
+    if (isSeekable() && result == Z_OK && produced_ >= checkpoints_.back().produced + kCheckpointDistance) {
+        checkpointAdd();
+    }
 
     if (result == Z_STREAM_END) {
         state_.set(cmnStreamState::End);
         if (!member_->sized) {
             member_->finish(*extent_.source, consumed_, produced_);
         }
+    } else if (result == Z_MEM_ERROR) {
+        fail(cmnStreamError::NoMemory);
+        throw std::bad_alloc();
     } else if (result != Z_OK) {
         cmnErrorLog::Record(cmnErrorCategory::Zip, cmnErrorCode::Invalid, "opcZipStreamDeflate::fillBuffer",
                             "%s: Failed to decompress archive data; err: %d", member_->name, result);

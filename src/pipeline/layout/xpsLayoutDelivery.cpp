@@ -75,7 +75,11 @@ bool xpsPageSink::flush() {
     }
 
     xpsConsumer& consumer = context().consumer;
-    for (uint32_t left = std::max(repeatHere ? copies.value_or(1) : 1, 1u); left > 0; --left) {
+    const uint32_t repeats = std::max(repeatHere ? copies.value_or(1) : 1, 1u);
+    if (repeats > 1) {
+        xpsCopiesCheck(uint64_t(copies_.jobPasses) * (copies_.singleSheet ? 1 : copies_.passes), repeats);
+    }
+    for (uint32_t left = repeats; left > 0; --left) {
         for (auto& side : sides) {
             if (context().package.progress().cancelled() || !side->xamlLoad(consumer.deferredLoad()) ||
                 !consumer.deliverPage(left > 1 ? side->copy() : std::move(side))) {

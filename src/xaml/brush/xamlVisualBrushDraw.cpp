@@ -234,6 +234,7 @@ void xamlVisualBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
         fill.paintNothing();
         return;
     }
+    const xamlStDraw::Layer layer(state, area);
     const xamlStDraw::Nested nested(state);
     Painter(*this, fill).run();
 }

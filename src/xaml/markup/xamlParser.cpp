@@ -14,6 +14,9 @@ constexpr const char* kEnd = "xamlFactory::endElement";
 // Roughly what an element, and a character of its attributes, come to in memory.
 constexpr uint64_t kElementBytes = 256;
 constexpr uint64_t kCharacterBytes = 2;
+// A character of these can stand for a glyph.
+constexpr cmnStringView kGlyphAttributes[] = {u"UnicodeString", u"Indices"};
+constexpr uint64_t kGlyphBytes = 32;
 
 template <class... Args>
 [[noreturn]] void failAtEnd(const xamlStParse& state, const char* format, const Args&... args) {
@@ -161,7 +164,9 @@ void xamlParser::open(const xamlElement_t& element, const xmlAttributes& attribu
                 .scopeSize = state_.scope_.size()};
     uint64_t bytes = kElementBytes;
     for (const xmlAttribute_t& attribute : attributes) {
-        bytes += kCharacterBytes * attribute.value.size();
+        const bool mayBeGlyphs =
+            element.type == xamlNodeType::Glyphs && std::ranges::count(kGlyphAttributes, attribute.local);
+        bytes += (mayBeGlyphs ? kGlyphBytes : kCharacterBytes) * attribute.value.size();
     }
     state_.literalBytes_ += bytes;
     state_.deepest_ = ++state_.depth_;

@@ -1,6 +1,7 @@
 #include "xaml/markup/xamlStParse.h"
 
 #include "package/opc/opcPart.h"
+#include "package/opc/opcPartMemory.h"
 #include "xaml/xamlResourceDictionary.h"
 #include "xaml/xamlVisual.h"
 #include "xml/xmlReader.h"
@@ -50,6 +51,12 @@ void xamlStParse::charge(const xamlCost_t& cost) {
     deepest_ = std::max(deepest_, depth_ + cost.depth);
     if (deepest_ > kMaxDepth) {
         fail(kFunction, "Content is nested too deeply; max: %u", kMaxDepth);
+    }
+    if (literalBytes_ > kOpcPartMemory && !literalLimit_) {
+        literalLimit_ = opcPartMemoryLimit(part_.package(), reader_.sourceName());
+    }
+    if (literalLimit_ && literalBytes_ > *literalLimit_) {
+        fail(kFunction, "Markup holds too much content for its size in the package");
     }
     bytes_ += cost.bytes;
     if (bytes_ > kExpansionBytes + kExpansionFactor * literalBytes_) {

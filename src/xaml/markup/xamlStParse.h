@@ -76,6 +76,7 @@ private:
     uint32_t depth_ = 0;                                // open elements
     uint32_t deepest_ = 0;                              // reached inside the innermost open element
     uint64_t bytes_ = 0;                                // with references expanded
+    std::optional<uint64_t> literalLimit_;              // looked up once the part is large
     uint64_t literalBytes_ = 0;                         // as the markup stands
 };
 

@@ -15,10 +15,13 @@ std::string le(uint64_t value, int width) {
 }
 
 std::string rawDeflate(std::string_view data) {
+    // Large data is there to be a bomb, and the fastest level packs it only 230 times.
+    constexpr size_t kLarge = 1 << 20;
+    constexpr int kTighterLevel = 4;
     uLongf size = compressBound(data.size());
     std::string wrapped(size, '\0');
     compress2(reinterpret_cast<Bytef*>(wrapped.data()), &size, reinterpret_cast<const Bytef*>(data.data()), data.size(),
-              Z_BEST_SPEED);
+              data.size() > kLarge ? kTighterLevel : Z_BEST_SPEED);
     constexpr size_t kHeader = 2, kChecksum = 4;
     return wrapped.substr(kHeader, size - kHeader - kChecksum);
 }

@@ -1,6 +1,7 @@
 #include "pipeline/layout/content/xpsContentLoader.h"
 
 #include "common/cmnErrorLog.h"
+#include "common/cmnErrorWatch.h"
 #include "common/cmnOwnership.h"
 #include "common/stream/cmnFileStream.h"
 #include "common/stream/cmnStreamMem.h"
@@ -17,11 +18,14 @@ template <class Load>
 auto quietly(Load load) -> decltype(load()) {
     cmnErrorLog silence(nullptr, 0);
     silence.activate();
+    const uint64_t shortages = cmnOutOfMemoryCount();
+    decltype(load()) loaded;
     try {
-        return load();
+        loaded = load();
     } catch (const cmnException&) {
-        return nullptr;
+        loaded = nullptr;
     }
+    return cmnOutOfMemoryCount() == shortages ? loaded : throw std::bad_alloc();
 }
 
 cmnStreamRef userFileOpen(cmnStringView path, const opcPackage& package) {

@@ -210,5 +210,8 @@ std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWaterm
 
 std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkText& watermark,
                                                               opcPartManaged& font) {
-    return watermark.fontSize() > 0 ? std::make_shared<TextWatermark>(watermark, static_cast<xpsFont&>(font)) : nullptr;
+    constexpr size_t kLongestText = 65535;
+    return watermark.fontSize() > 0 && watermark.text().size() <= kLongestText
+               ? std::make_shared<TextWatermark>(watermark, static_cast<xpsFont&>(font))
+               : nullptr;
 }

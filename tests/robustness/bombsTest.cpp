@@ -1,0 +1,299 @@
+// Small files that ask for much. Each ends in a page or an error, having taken little memory and little disk.
+#include <gmock/gmock.h>
+
+#include "config/cfgSettings.h"
+#include "package/zip/opcZipStreamDeflate.h"
+#include "support/image/testImageFiles.h"
+#include "support/job/testTicket.h"
+#include "testJobs.h"
+#include "testRig.h"
+
+namespace {
+
+constexpr size_t kMegabyte = 1 << 20;
+const std::string kDot = "<Path Fill='#000000' Data='M0,0 H9 V9 Z'/>";
+
+std::string repeated(std::string_view text, size_t count) {
+    std::string all;
+    all.reserve(text.size() * count);
+    while (count-- > 0) {
+        all += text;
+    }
+    return all;
+}
+
+std::string nested(int depth, const std::function<std::string(const std::string&)>& wrap) {
+    return depth == 0 ? kDot : wrap(nested(depth - 1, wrap));
+}
+
+std::string visualBrush(const std::string& visual, const char* viewport, const std::string& more) {
+    return cmnFormat(
+        "<VisualBrush Viewbox='0,0,96,96' ViewboxUnits='Absolute' Viewport='%s' ViewportUnits='Absolute' %s>"
+        "<VisualBrush.Visual>%s</VisualBrush.Visual></VisualBrush>",
+        viewport, more, visual);
+}
+
+// Each brush fills two paths with the one before it.
+std::string doublingBrushes(int count) {
+    const auto use = [](int brush) {
+        return cmnFormat("<Path Data='M0,0 H96 V96 H0 Z' Fill='{StaticResource b%d}'/>", brush);
+    };
+    std::string brushes;
+    for (int i = 0; i < count; ++i) {
+        brushes += visualBrush(i == 0 ? kDot : "<Canvas>" + repeated(use(i - 1), 2) + "</Canvas>", "0,0,80,80",
+                               cmnFormat("TileMode='Tile' x:Key='b%d'", i));
+    }
+    return "<FixedPage.Resources><ResourceDictionary>" + brushes + "</ResourceDictionary></FixedPage.Resources>" +
+           use(count - 1);
+}
+
+testPackage pageOf(const std::string& content, const std::string& ticket = {}, double size = 96) {
+    return testPackage().jobTicket(testTicket(testResolution(600) + ticket)).page(testPageMarkup(size, size, content));
+}
+
+testPackage withPart(const std::string& name, const std::vector<uint8_t>& data, const std::string& content) {
+    return testPackage().part(name, data).page(testPageMarkup(96, 96, content), {name});
+}
+
+testPackage imageOf(const std::string& name, const testOctets& file, const char* viewbox = "0,0,8,8") {
+    return withPart(name, file,
+                    testFilled(9, cmnFormat("<ImageBrush ImageSource='%s' Viewbox='%s' ViewboxUnits='Absolute' "
+                                            "Viewport='0,0,9,9' ViewportUnits='Absolute'/>",
+                                            name, viewbox)));
+}
+
+// A grey progressive file of which each scan is empty.
+testOctets progressiveJpeg(uint16_t size, int scans) {
+    using namespace std::string_literals;
+    const std::string side{char(size >> 8), char(size)};
+    const std::string quantiser = "\xFF\xDB\0\x43\0"s + std::string(64, '\1');
+    const std::string frame = "\xFF\xC2\0\x0B\x08"s + side + side + "\1\1\x11\0"s;
+    const std::string code = "\xFF\xC4\0\x14\0\1"s + std::string(16, '\0');
+    return testBytes("\xFF\xD8" + quantiser + frame + code + repeated("\xFF\xDA\0\x08\1\1\0\0\0\0"s, size_t(scans)) +
+                     "\xFF\xD9");
+}
+
+testOctets pngClaiming(uint32_t size) {
+    constexpr size_t kSizeAt = 16;
+    testOctets file = testPng{testRaster::noise(8, 8, 3, 8)}.bytes();
+    std::ranges::copy(testBigEndian({size, size}), file.begin() + kSizeAt);
+    return file;
+}
+
+// Blanks in pieces that are each harmless.
+testPackage dictionaryInPieces() {
+    testPackage job({.descriptor = true});
+    job.piece("/a.dict", 0, false, "<ResourceDictionary xmlns='http://schemas.microsoft.com/xps/2005/06'>");
+    const std::string blanks(2 * kMegabyte, ' ');
+    for (uint32_t i = 1; i < 20; ++i) {
+        job.piece("/a.dict", i, false, blanks);
+    }
+    return job.piece("/a.dict", 20, true, "</ResourceDictionary>")
+        .page(
+            testPageMarkup(96, 96, "<FixedPage.Resources><ResourceDictionary Source='/a.dict'/></FixedPage.Resources>"),
+            {"/a.dict"});
+}
+
+std::string copies(const char* of, int count) { return testParameter(of, count); }
+
+struct Bomb {
+    const char* name;
+    const char* error;  // null for a page
+    testPackage (*make)();
+};
+
+void PrintTo(const Bomb& bomb, std::ostream* out) { *out << bomb.name; }
+
+const Bomb kBombs[] = {
+    {"Blanks", "inflates beyond reason", [] { return pageOf(std::string(40 * kMegabyte, ' ')); }},
+    {"BlanksInPieces", "inflates beyond reason", dictionaryInPieces},
+    {"Font", "inflates beyond reason", [] { return testSmallJob({}, 40 * kMegabyte); }},
+    {"TicketNodes", "print ticket", [] { return pageOf(kDot, repeated("<psf:Property name='zel:a'/>", 300'000)); }},
+    {"Glyphs", "too much content",
+     [] {
+         return withPart("/a.ttf", testShapesFont(),
+                         "<Glyphs FontUri='/a.ttf' FontRenderingEmSize='9' OriginX='0' OriginY='9' Fill='#000000' "
+                         "UnicodeString='" +
+                             std::string(10 * kMegabyte, 'a') + "'/>");
+     }},
+    {"HugeGlyph", nullptr,
+     [] {
+         return withPart("/a.ttf", testShapesFont(),
+                         "<Glyphs FontUri='/a.ttf' FontRenderingEmSize='1e9' OriginX='0' OriginY='90' Fill='#000000' "
+                         "Indices='1'/>");
+     }},
+    {"HugePage", "Failed to query media", [] { return pageOf(kDot, {}, 1e9); }},
+    {"LongPage", "Failed to query media", [] { return testPackage().page(testPageMarkup(60'000, 10'000'000, kDot)); }},
+    {"HugeResolution", "Failed to query media",
+     [] {
+         return testPackage().jobTicket(testTicket(testResolution(2'000'000'000))).page(testPageMarkup(96, 96, kDot));
+     }},
+    {"PageCopies", "Too many copies", [] { return pageOf(kDot, copies("psk:PageCopies", 2'000'000'000)); }},
+    {"CopiesOfCopies", "Too many copies",
+     [] {
+         return pageOf(kDot, copies("psk:JobCopiesAllDocuments", 9999) + copies("psk:DocumentCopiesAllPages", 9999) +
+                                 testFeature("psk:JobCollateAllDocuments", "psk:Collated") +
+                                 testFeature("psk:DocumentCollate", "psk:Collated"))
+             .page(testPageMarkup(96, 96, kDot));
+     }},
+    {"HugePng", "too much memory", [] { return imageOf("/a.png", pngClaiming(30'000), "0,0,30000,30000"); }},
+    {"HugeProgressiveJpeg", "too much memory", [] { return imageOf("/a.jpg", progressiveJpeg(60'000, 1)); }},
+    {"JpegScans", "Too many scans", [] { return imageOf("/a.jpg", progressiveJpeg(1000, 50'000)); }},
+    {"Nesting", "nested too deeply", [] { return pageOf(repeated("<Canvas>", 100'000)); }},
+    {"NestedOpacity", "nested too deeply",
+     [] {
+         return pageOf(nested(300,
+                              [](const std::string& inner) {
+                                  return "<Canvas Opacity='0.9'><Path Fill='#FF0000' Data='M0,0 H96 V96 Z'/>" + inner +
+                                         "</Canvas>";
+                              }),
+                       {}, 72);
+     }},
+    {"DoublingBrushes", "too much content", [] { return pageOf(doublingBrushes(40)); }},
+    {"DoublingTiles", "nested too deeply", [] { return pageOf(doublingBrushes(16)); }},
+    {"BrushInsideItself", "Failed to resolve",
+     [] {
+         return pageOf("<FixedPage.Resources><ResourceDictionary>" +
+                       visualBrush("<Path Data='M0,0 H9 V9 Z' Fill='{StaticResource a}'/>", "0,0,9,9", "x:Key='a'") +
+                       "</ResourceDictionary></FixedPage.Resources>");
+     }},
+    {"Dashes", nullptr, [] { return pageOf("<Path Stroke='#000000' StrokeDashArray='1 1' Data='M0,0 L2e9,9'/>"); }},
+    {"WideDashes", "too many points",
+     [] {
+         return pageOf("<Path Stroke='#000000' StrokeThickness='900' StrokeDashArray='0.0001 0.0001' Data='M0,0 L" +
+                       repeated("96,9 0,9 ", 900) + "'/>");
+     }},
+    {"VisualTiles", nullptr,
+     [] { return pageOf(testFilled(96, visualBrush(kDot, "0,0,0.001,0.001", "TileMode='Tile'"))); }},
+    {"ImageTiles", nullptr,
+     [] {
+         return withPart("/a.png", pngClaiming(8),
+                         testFilled(96, testImageBrush("/a.png", "0,0,0.001,0.001", "TileMode='FlipXY'")));
+     }},
+    {"Rings", nullptr,
+     [] {
+         return pageOf(testFilled(
+             96,
+             "<RadialGradientBrush MappingMode='Absolute' SpreadMethod='Repeat' Center='9,9' GradientOrigin='9,9' "
+             "RadiusX='1e-7' RadiusY='1e-7'><RadialGradientBrush.GradientStops><GradientStop Color='#FF0000' "
+             "Offset='0'/><GradientStop Color='#0000FF' Offset='1'/></RadialGradientBrush.GradientStops>"
+             "</RadialGradientBrush>"));
+     }},
+};
+
+class Bombs : public testing::TestWithParam<Bomb>, protected testRig {};
+
+TEST_P(Bombs, EndsCheaply) {
+    const std::vector<uint8_t> job = GetParam().make().bytes();
+    ASSERT_LT(job.size(), kMegabyte / 2);
+    cancelAfter = 20 * kMegabyte;
+    const testDemand demand;
+    const testOutcome got = print(job);
+    EXPECT_LT(demand.heapBytes(), 400 * kMegabyte);
+    EXPECT_LT(demand.fileBytes(), 50 * kMegabyte);
+    EXPECT_TRUE(got.succeeded) << "neither its page nor the error page was printed";
+    if (GetParam().error) {
+        EXPECT_THAT(got.firstEvent, testing::HasSubstr(GetParam().error));
+    } else {
+        EXPECT_EQ(got.firstEvent, "");
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Small, Bombs, testing::ValuesIn(kBombs), [](const auto& row) { return row.param.name; });
+
+TEST(LargeMembers, OneThatWouldFillTheTemporaryFolderIsReadWithoutIt) {
+    testRig rig;
+    testOctets file = pngClaiming(8);
+    const std::string expected = rig.print(imageOf("/a.png", file).bytes()).data;
+    file.resize(150 * kMegabyte);
+    const std::vector<uint8_t> job = imageOf("/a.png", file).bytes();
+    const testDemand demand;
+    const testOutcome got = rig.print(job);
+    EXPECT_TRUE(got.claimsSuccess() && got.data == expected) << got.firstEvent;
+    EXPECT_LT(demand.fileBytes(), kMegabyte);
+}
+
+TEST(LargeMembers, OneThatIsNotParkedCanBeReadAnywhere) {
+    std::string data;
+    for (int line = 0; data.size() < 7 * kMegabyte; ++line) {
+        data += repeated(std::to_string(line), 500);
+    }
+    const auto archive = std::make_shared<opcZipSource>(testZip().add("a", data).bytes());
+    const cmnStreamRef stream = opcZipStreamDeflate::Seekable(opcZipMember::readLocalRecord(archive, 0));
+    const size_t end = data.size();
+    const std::pair<size_t, size_t> reads[] = {{5 * kMegabyte, 10},
+                                               {5 * kMegabyte + 4, 100'000},
+                                               {5 * kMegabyte + 90'000, 9},
+                                               {0, 3 * kMegabyte},
+                                               {end - 5, 100},
+                                               {end - 9, 2},
+                                               {3 * kMegabyte, 50},
+                                               {6 * kMegabyte + 1, 50},
+                                               {end, 1}};
+    for (const auto& [offset, length] : reads) {
+        std::string read(length, '\0');
+        size_t got = 0;
+        ASSERT_TRUE(stream->seekTo(offset) && stream->readFully(read.data(), length, got)) << offset;
+        EXPECT_TRUE(read.substr(0, got) == data.substr(offset, length)) << offset;
+    }
+    EXPECT_EQ(stream->seek(-3, cmnSeekOrigin::End), int64_t(end - 3));
+}
+
+TEST(LargeMembers, OneThatNobodyReadsIsNotInflatedToDiskWhenTheSpoolCannotGoBack) {
+    testRig rig;
+    rig.seekable = false;
+    for (const bool descriptor : {false, true}) {
+        const std::vector<uint8_t> job = testPackage({.descriptor = descriptor})
+                                             .part("/unused.png", std::string(20 * kMegabyte, '\0'))
+                                             .page(testPageMarkup(96, 96, kDot))
+                                             .bytes();
+        const testDemand demand;
+        EXPECT_TRUE(rig.print(job).claimsSuccess());
+        EXPECT_LT(demand.fileBytes(), kMegabyte);
+    }
+}
+
+TEST(LargeImages, OneAboveThePoolPrintsTheSameHoweverItIsTurned) {
+    const testOctets file = testPng{.raster = testRaster::noise(300, 300, 3, 8), .interlaced = true}.bytes();
+    for (const char* matrix :
+         {"1,0,0,1,0,0", "1,0,0,-1,0,96", "0,1,-1,0,96,0", "0,-1,1,0,0,96", "-1,-0.1,0.1,-1,90,99"}) {
+        const std::string brush = cmnFormat(
+            "<ImageBrush ImageSource='/a.png' Viewbox='0,0,300,300' ViewboxUnits='Absolute' Viewport='0,0,96,96' "
+            "ViewportUnits='Absolute' Transform='%s'/>",
+            matrix);
+        const std::vector<uint8_t> job = withPart("/a.png", file, testFilled(96, brush)).bytes();
+        testRig rig;
+        const auto printWithPool = [&](uint32_t bytes) {
+            rig.configure = [=](cfgSettings_t& settings) {
+                settings.memPool = bytes;
+                settings.memBand = 1;
+            };
+            return rig.print(job);
+        };
+        const testOutcome roomy = printWithPool(64 * kMegabyte), tight = printWithPool(200 << 10);
+        EXPECT_TRUE(tight.claimsSuccess() && tight.data == roomy.data) << matrix << tight.firstEvent;
+    }
+}
+
+TEST(LargeSheets, ABmpFileIsWrittenInStrips) {
+    constexpr size_t kHeader = 54, kSide = 4800, kRow = 3 * kSide;
+    testRig rig;
+    rig.moduleRemove();
+    const std::vector<uint8_t> job = pageOf("<Path Fill='#010203' Data='M0,384 H384 V768 H0 Z'/>", {}, 768).bytes();
+    testFault counter(testCall::File);
+    const testOutcome got = rig.print(job, &counter);
+    const std::string name = "job000.sht00.0.00.bmp";
+    ASSERT_TRUE(got.claimsSuccess() && got.data.starts_with(name)) << got.firstEvent;
+    ASSERT_EQ(got.data.size(), name.size() + kHeader + kSide * kRow);
+    const std::string white(kRow, '\xFF'), half = repeated("\3\2\1", kSide / 2) + white.substr(kRow / 2);
+    for (size_t y = 0; y < kSide; ++y) {
+        ASSERT_EQ(got.data.compare(name.size() + kHeader + y * kRow, kRow, y < kSide / 2 ? white : half), 0) << y;
+    }
+
+    testFault diskFull(testCall::File, counter.calls() / 2, true);
+    const testDemand demand;
+    EXPECT_EQ(rig.print(job, &diskFull).data, "");
+    EXPECT_LT(demand.heapBytes(), 32 * kMegabyte);
+}
+
+}  // namespace
