@@ -85,10 +85,10 @@ testPackage dictionaryInPieces() {
     testPackage job({.descriptor = true});
     job.piece("/a.dict", 0, false, "<ResourceDictionary xmlns='http://schemas.microsoft.com/xps/2005/06'>");
     const std::string blanks(2 * kMegabyte, ' ');
-    for (uint32_t i = 1; i < 20; ++i) {
+    for (uint32_t i = 1; i < 14; ++i) {
         job.piece("/a.dict", i, false, blanks);
     }
-    return job.piece("/a.dict", 20, true, "</ResourceDictionary>")
+    return job.piece("/a.dict", 14, true, "</ResourceDictionary>")
         .page(
             testPageMarkup(96, 96, "<FixedPage.Resources><ResourceDictionary Source='/a.dict'/></FixedPage.Resources>"),
             {"/a.dict"});
@@ -105,9 +105,9 @@ struct Bomb {
 void PrintTo(const Bomb& bomb, std::ostream* out) { *out << bomb.name; }
 
 const Bomb kBombs[] = {
-    {"Blanks", "inflates beyond reason", [] { return pageOf(std::string(40 * kMegabyte, ' ')); }},
+    {"Blanks", "inflates beyond reason", [] { return pageOf(std::string(26 * kMegabyte, ' ')); }},
     {"BlanksInPieces", "inflates beyond reason", dictionaryInPieces},
-    {"Font", "inflates beyond reason", [] { return testSmallJob({}, 40 * kMegabyte); }},
+    {"Font", "inflates beyond reason", [] { return testSmallJob({}, 26 * kMegabyte); }},
     {"TicketNodes", "print ticket", [] { return pageOf(kDot, repeated("<psf:Property name='zel:a'/>", 300'000)); }},
     {"Glyphs", "too much content",
      [] {

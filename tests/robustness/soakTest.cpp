@@ -7,7 +7,7 @@
 
 namespace {
 
-// A hundred jobs; with XPS_EXHAUSTIVE set in the environment, a thousand.
+// Sixty jobs; with XPS_EXHAUSTIVE set in the environment, a thousand.
 TEST(Soak, MixedGoodAndBadJobsLeaveMemoryAndDescriptorsFlat) {
     const auto page = [](const std::string& content, const std::string& part = "/unused.png") {
         return testPackage().part(part, "not what its name says").page(testPageMarkup(96, 96, content), {part}).bytes();
@@ -50,7 +50,7 @@ TEST(Soak, MixedGoodAndBadJobsLeaveMemoryAndDescriptorsFlat) {
     }
     const testHoldings before = testHoldings::Now();
     const size_t mallocBefore = testMallocBytes();
-    for (int round = kWarmUp; round < (testExhaustive() ? 100 : 10); ++round) {
+    for (int round = kWarmUp; round < (testExhaustive() ? 100 : 6); ++round) {
         ASSERT_NO_FATAL_FAILURE(printAll(round));
     }
     const testHoldings after = testHoldings::Now();

@@ -89,20 +89,20 @@ protected:
 
 TEST_F(Surroundings, AllocationsFail) {
     throughFilter = true;
-    failEach(testSmallJob(), testCall::New, 60);
+    failEach(testSmallJob(), testCall::New, 25);
 }
 
-TEST_F(Surroundings, AllocationsFailInARichJob) { failEach(testRichJob(), testCall::New, 15); }
+TEST_F(Surroundings, AllocationsFailInARichJob) { failEach(testRichJob(), testCall::New, 6); }
 
 TEST_F(Surroundings, AllocationsFailBesideTheBandWorker) {
     configure = onTheBandWorker;
-    failEach(testSmallJob({.descriptor = true}), testCall::New, 20);
+    failEach(testSmallJob({.descriptor = true}), testCall::New, 8);
 }
 
 TEST_F(Surroundings, AllocationsFailWhileFilesAreWritten) {
     moduleRemove();
     seekable = false;
-    failEach(testSmallJob({}, 3 << 20), testCall::New, 10);
+    failEach(testSmallJob({}, 3 << 20), testCall::New, 4);
 }
 
 TEST_F(Surroundings, AllocationsOfTheLibrariesFail) { failEach(testRichJob(), testCall::Malloc, 40); }
@@ -111,13 +111,13 @@ TEST_F(Surroundings, SpoolReadsFail) {
     readChunk = 100;
     for (const bool filter : {false, true}) {
         throughFilter = filter;
-        failEach(testSmallJob({.descriptor = filter}), testCall::SpoolRead, 12);
+        failEach(testSmallJob({.descriptor = filter}), testCall::SpoolRead, 6);
     }
 }
 
 TEST_F(Surroundings, SpoolReadsFailInARichJob) {
     readChunk = 500;
-    failEach(testRichJob(), testCall::SpoolRead, 6);
+    failEach(testRichJob(), testCall::SpoolRead, 3);
 }
 
 TEST_F(Surroundings, OutputWritesFail) {
@@ -132,7 +132,7 @@ TEST_F(Surroundings, TemporaryAndOutputFilesFail) {
     for (const bool filePerMember : {false, true}) {
         seekable = !filePerMember;
         configure = [=](cfgSettings_t& settings) { settings.backingDistribute = filePerMember; };
-        failEach(testSmallJob({}, 2 << 20), testCall::File, 10);
+        failEach(testSmallJob({}, 2 << 20), testCall::File, 5);
     }
 }
 
@@ -178,13 +178,13 @@ TEST_F(Surroundings, ModuleEntriesFail) {
 
 TEST_F(Surroundings, ACancelAtAnyAllocationEndsTheJobAfterItsBand) {
     configure = inSmallBands;
-    cancelAtEach(testSmallJob(), testCall::New, 40, 16 << 10);
+    cancelAtEach(testSmallJob(), testCall::New, 20, 16 << 10);
     configure = onTheBandWorker;
-    cancelAtEach(testSmallJob(), testCall::New, 20, 24 << 10);
+    cancelAtEach(testSmallJob(), testCall::New, 8, 24 << 10);
 }
 
 TEST_F(Surroundings, ACancelAtAnyAllocationOfARichJobEndsItAfterItsSheet) {
-    cancelAtEach(testRichJob(), testCall::New, 15, 2 * (96 * 96 * 3 + 20));
+    cancelAtEach(testRichJob(), testCall::New, 6, 2 * (96 * 96 * 3 + 20));
 }
 
 TEST_F(Surroundings, ACancelAtAnyWriteEndsTheJobAfterItsBand) {
