@@ -21,6 +21,18 @@ cmnErrorMute::~cmnErrorMute() { tJob = previous_; }
 
 uint64_t cmnOutOfMemoryCount() { return tOutOfMemory; }
 
+void cmnOutOfMemoryNote() noexcept {
+    try {
+        if (const std::exception_ptr handled = std::current_exception()) {
+            std::rethrow_exception(handled);
+        }
+    } catch (const std::bad_alloc&) {
+        ++tOutOfMemory;
+    } catch (...) {
+        // Any other exception is still with its own handler.
+    }
+}
+
 cmnErrorLog::cmnErrorLog(palLog* platformLog, uint32_t maxEvents) : platformLog_(platformLog), maxEvents_(maxEvents) {}
 
 cmnErrorLog::~cmnErrorLog() {
@@ -58,6 +70,7 @@ void cmnErrorLog::addV(cmnErrorCategory category, cmnErrorCode code, cmnErrorAct
 
 cmnStringA cmnErrorLog::record(cmnErrorCategory category, cmnErrorCode code, const char* function,
                                std::string_view format, cmnFormatArgs args) {
+    cmnOutOfMemoryNote();
     tOutOfMemory += code == cmnErrorCode::NoMemory;
     cmnStringA message = cmnFormatV(format, args);
     message.resize(std::min(message.size(), kLongestMessage));
@@ -81,7 +94,7 @@ bool cmnErrorLog::IsRecorded(const std::exception& exception) noexcept {
 
 void cmnErrorLog::RecordCaught(cmnErrorCategory category, const char* function, const std::exception& exception,
                                cmnErrorCode code) noexcept {
-    tOutOfMemory += dynamic_cast<const std::bad_alloc*>(&exception) != nullptr;
+    cmnOutOfMemoryNote();
     if (!tActive || IsRecorded(exception)) {
         return;
     }

@@ -19,3 +19,5 @@ private:
 
 // How often a lack of memory has been reported on this thread, whether or not a log kept the event.
 uint64_t cmnOutOfMemoryCount();
+// Counts the exception that is being handled, if it is a lack of memory. A handler that records need not call this.
+void cmnOutOfMemoryNote() noexcept;

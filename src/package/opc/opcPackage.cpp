@@ -1,5 +1,6 @@
 #include "package/opc/opcPackage.h"
 
+#include "common/cmnErrorWatch.h"
 #include "common/cmnException.h"
 
 opcPackage::opcPackage(opcArchive& archive, cfgBase& settings, opcPartCache& cache, xmlNamespaceTbl& namespaces,
@@ -14,6 +15,7 @@ opcPackage::opcPackage(opcArchive& archive, cfgBase& settings, opcPartCache& cac
         contentTypes_ = std::make_unique<opcContentTypes>(*this);
         root_ = std::make_unique<opcRoot>(*this);
     } catch (const std::exception&) {
+        cmnOutOfMemoryNote();
         throw cmnException("opcPackage::opcPackage", "root/types creation failed");
     }
 }

@@ -1,5 +1,6 @@
 #include "package/opc/opcPartFactory.h"
 
+#include "common/cmnErrorWatch.h"
 #include "package/opc/opcContentTypes.h"
 #include "package/opc/opcRoot.h"
 
@@ -10,6 +11,7 @@ std::unique_ptr<opcPart> opcPartFactory::create(cmnStringView, opcPartType_t typ
         default: return nullptr;
     }
 } catch (const std::exception&) {
+    cmnOutOfMemoryNote();
     return nullptr;
 }
 

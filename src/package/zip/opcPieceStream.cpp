@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/cmnErrorWatch.h"
+
 opcPieceStream::opcPieceStream(opcArchive& archive, cmnStringView name, cmnStreamAccessFlags access,
                                cmnStreamRef firstPiece)
     : cmnStream(access), archive_(archive), name_(name), piece_(std::move(firstPiece)) {
@@ -18,6 +20,7 @@ bool opcPieceStream::pieceOpen(uint32_t steps) {
     try {
         piece_ = archive_._pieceOpen(name_, current_, access_, last, steps);
     } catch (const std::exception&) {
+        cmnOutOfMemoryNote();
         return fail(cmnStreamError::Io);
     }
     if (piece_ && last) {
@@ -100,6 +103,7 @@ bool opcPieceStream::measureBeyond(uint64_t position) try {
     }
     return true;
 } catch (const std::exception&) {
+    cmnOutOfMemoryNote();
     return fail(cmnStreamError::Io);
 }
 
