@@ -4,6 +4,13 @@
 
 #include "kernels/pixBits.h"
 
+// Lane i of the result is lane order[i] of the vector.
+#ifdef __clang__
+#define PIX_SHUFFLE __builtin_shufflevector
+#else
+#define PIX_SHUFFLE __builtin_shuffle
+#endif
+
 namespace {
 
 using Bytes32 [[gnu::vector_size(32)]] = uint8_t;
@@ -30,7 +37,7 @@ template <ptrdiff_t PixelBytes, ptrdiff_t Vector>
                                    0, [](auto half, auto) { return half * 16; }, kLanes);
     constexpr auto kMaskBit = vectorOf<PixelBytes>(
         Vector, [](auto x, auto) { return 0x80 >> x % 8; }, kLanes);
-    const Bytes32 bits = __builtin_shuffle(Bytes32(Words32{} + mask), kMaskByte) & kMaskBit;
+    const Bytes32 bits = PIX_SHUFFLE(Bytes32(Words32{} + mask), kMaskByte) & kMaskBit;
     Bytes32 old, fresh;
     std::memcpy(&old, block + Vector * 32, sizeof old);
     std::memcpy(&fresh, source + Vector * 32, sizeof fresh);
@@ -126,7 +133,7 @@ int32_t select(pixRows_t target, ptrdiff_t pixelBytes, pixSize_t size, const pix
         const uint8_t* from = source.row(y);
         uint8_t* to = target.row(y);
         for (ptrdiff_t x = 0; x < size.width; x += 4) {
-            pixStore<Bytes16>(to + x * 3, 0, __builtin_shuffle(pixLoad<Bytes16>(from + x * sourceBytes), order));
+            pixStore<Bytes16>(to + x * 3, 0, PIX_SHUFFLE(pixLoad<Bytes16>(from + x * sourceBytes), order));
         }
     }
 }
