@@ -11,6 +11,12 @@ using cmnBuffer = std::vector<T>;
 template <class T, class Key, class Hash = std::hash<Key>, class Equal = std::equal_to<Key>>
 using cmnHash = std::unordered_map<Key, T, Hash, Equal>;
 
+// Folds one more member of a key into its hash.
+constexpr size_t cmnHashCombine(size_t seed, uint64_t value) {
+    const uint64_t mixed = (seed ^ value) * 0x9E3779B97F4A7C15u;
+    return size_t(mixed ^ (mixed >> 32));
+}
+
 // Hash and equality of names whose letters A to Z have no case. Both let a view find a string key.
 struct cmnNoCaseHash {
     using is_transparent = void;
@@ -18,10 +24,11 @@ struct cmnNoCaseHash {
     size_t operator()(std::string_view text) const { return hash(text); }
 
 private:
+    // A job chooses these names, and under a linear hash it could easily make thousands of them collide.
     static size_t hash(auto text) {
-        size_t value = 5381;
+        size_t value = text.size();
         for (const auto c : text) {
-            value = value * 33 + size_t(palToLower(c));
+            value = cmnHashCombine(value, uint64_t(palToLower(c)));
         }
         return value;
     }
@@ -42,12 +49,6 @@ template <class T, class Key = cmnString>
 using cmnNoCaseMap = cmnHash<T, Key, cmnNoCaseHash, cmnNoCaseEqual>;
 template <class T>
 using cmnTextMap = cmnHash<T, cmnString, cmnTextHash, std::equal_to<>>;
-
-// Folds one more member of a key into its hash.
-constexpr size_t cmnHashCombine(size_t seed, uint64_t value) {
-    const uint64_t mixed = (seed ^ value) * 0x9E3779B97F4A7C15u;
-    return size_t(mixed ^ (mixed >> 32));
-}
 
 // A set of small numbers. Those below 64 cost no allocation.
 class cmnSet {

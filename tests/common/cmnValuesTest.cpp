@@ -91,6 +91,13 @@ TEST(cmnByteView, RefusesEveryReadPastTheEnd) {
     EXPECT_THROW(view.sub(1, UINT64_MAX), cmnRangeError);
 }
 
+TEST(cmnNoCaseHash, IgnoresCaseButTellsCraftedNamesApart) {
+    const cmnNoCaseHash hash;
+    EXPECT_EQ(hash(u"/Pages/1.fpage"), hash(u"/PAGES/1.FPAGE"));
+    // These pairs are equal under h x 33 + c, and so is every string of them.
+    EXPECT_NE(hash(u"/a~a~"), hash(u"/b]b]"));
+}
+
 TEST(cmnSet, KeepsItsBitsAsItGrows) {
     cmnSet set;
     for (const uint32_t bit : {63u, 64u, 1000u}) {
