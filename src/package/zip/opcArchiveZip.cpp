@@ -64,6 +64,8 @@ bool opcArchiveZip::isArchive(cmnStream& stream) {
            opcZipSignature(cmnByteView(head, got).u32le(0)) == opcZipSignature::Local;
 }
 
+uint64_t opcArchiveZip::knownSize() const { return reader_ ? reader_->knownSize() : 0; }
+
 bool opcArchiveZip::checkIntegrity() { return reader_ && reader_->checkIntegrity(); }
 
 bool opcArchiveZip::close() {

@@ -27,6 +27,7 @@ public:
     // Whether the stream stands at the start of a ZIP member. Consumes nothing.
     static bool isArchive(cmnStream& stream);
 
+    uint64_t knownSize() const override;
     bool checkIntegrity() override;
     bool close() override;
     bool commentSet(cmnStringView comment, uint32_t minimumBytes) override;

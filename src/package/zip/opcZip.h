@@ -23,6 +23,7 @@ public:
     std::optional<opcZipExtent_t> memberExtent(const MemberRef& member);
     bool memberDiscard(const MemberRef& member);
 
+    uint64_t knownSize() const { return source_->reach(); }
     bool checkIntegrity();
 
 private:

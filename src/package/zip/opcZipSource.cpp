@@ -54,6 +54,9 @@ size_t opcZipSource::fetch(uint64_t offset, uint8_t* buffer, size_t needed, size
             ok = stream_->read(buffer + total, wanted - total, got);
         }
     }
+    if (total > 0) {
+        reach_ = std::max(reach_, offset + total);
+    }
     if (!ok) {
         error_ = stream_->error() == cmnStreamError::None ? cmnStreamError::Io : stream_->error();
     }

@@ -26,6 +26,8 @@ public:
     size_t read(uint64_t offset, uint8_t* buffer, size_t length, size_t readAhead);
     // Why the last view() or read() fell short; None if the source simply ended.
     cmnStreamError error() const { return error_; }
+    // The end of the farthest byte that has been read from the stream.
+    uint64_t reach() const { return reach_; }
 
     // For backing stores, which start empty.
     bool append(cmnByteView bytes);
@@ -41,5 +43,6 @@ private:
     size_t filled_ = 0;
     uint64_t windowOffset_ = 0;
     uint64_t appended_ = 0;
+    uint64_t reach_ = 0;
     cmnStreamError error_ = cmnStreamError::None;
 };

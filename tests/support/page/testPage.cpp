@@ -22,6 +22,7 @@ class MemoryArchive final : public opcArchive {
 public:
     void add(cmnStringView name, std::string_view bytes) { members_[bare(name)] = bytes; }
 
+    uint64_t knownSize() const override { return 0; }
     bool checkIntegrity() override { return true; }
     bool close() override { return true; }
     bool commentSet(cmnStringView, uint32_t) override { return false; }
