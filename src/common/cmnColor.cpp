@@ -1,7 +1,6 @@
 #include "common/cmnColor.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <cmath>
 #include <cstring>
 
@@ -63,8 +62,6 @@ void convertChannel(const cmnColor_t& source, unsigned from, cmnColor_t& destina
     }
 }
 
-bool near(float a, float b) { return std::fabs(a - b) < FLT_EPSILON; }
-
 }  // namespace
 
 cmnColor_t cmnColor_t::rgb8(uint8_t red, uint8_t green, uint8_t blue, float alpha) {
@@ -87,11 +84,11 @@ cmnColor_t cmnColor_t::lerp(float t, const cmnColor_t& from, const cmnColor_t& t
 }
 
 bool cmnColor_t::equals(const cmnColor_t& other) const {
-    if (count != other.count || flags != other.flags || !near(alpha, other.alpha)) {
+    if (count != other.count || flags != other.flags || !cmnIsNear(alpha, other.alpha)) {
         return false;
     }
     const unsigned channels = channelsOf(*this);
-    return isFloat(*this) ? std::equal(f32, f32 + channels, other.f32, near)
+    return isFloat(*this) ? std::equal(f32, f32 + channels, other.f32, cmnIsNear)
                           : std::memcmp(u8, other.u8, size_t(channels) * sampleBytes()) == 0;
 }
 

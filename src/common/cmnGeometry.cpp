@@ -6,14 +6,12 @@
 
 namespace {
 
-bool near(float a, float b) { return std::fabs(a - b) < FLT_EPSILON; }
-
 // The unit vector along the axis that `v` of this length lies on, if any.
 std::optional<cmnPoint_t> axisOf(cmnPoint_t v, float length) {
-    if (near(std::fabs(v.x), length)) {
+    if (cmnIsNear(std::fabs(v.x), length)) {
         return cmnPoint_t{v.x > 0 ? 1.0f : -1.0f, 0};
     }
-    if (near(std::fabs(v.y), length)) {
+    if (cmnIsNear(std::fabs(v.y), length)) {
         return cmnPoint_t{0, v.y > 0 ? 1.0f : -1.0f};
     }
     return std::nullopt;
@@ -21,13 +19,13 @@ std::optional<cmnPoint_t> axisOf(cmnPoint_t v, float length) {
 
 // (cos, sin)
 cmnPoint_t directionOf(float degrees) {
-    if (near(degrees, 90)) {
+    if (cmnIsNear(degrees, 90)) {
         return {0, 1};
     }
-    if (near(degrees, 180)) {
+    if (cmnIsNear(degrees, 180)) {
         return {-1, 0};
     }
-    if (near(degrees, 270)) {
+    if (cmnIsNear(degrees, 270)) {
         return {0, -1};
     }
     const float radians = degrees * 0.017453292f;
@@ -71,7 +69,7 @@ void cmnMatrix_t::translate(float tx, float ty) {
 }
 
 void cmnMatrix_t::rotate(float degrees) {
-    if (!near(degrees, 0)) {
+    if (!cmnIsNear(degrees, 0)) {
         const auto [cos, sin] = directionOf(degrees);
         multiply({cos, sin, -sin, cos, 0, 0});
     }

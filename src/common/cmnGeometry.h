@@ -21,9 +21,7 @@ struct cmnPoint_t {
     static float distance(cmnPoint_t a, cmnPoint_t b) { return (b - a).length(); }
     float length() const { return std::sqrt(x * x + y * y); }
     // Equal to within FLT_EPSILON on both axes.
-    bool equals(cmnPoint_t other) const {
-        return std::fabs(x - other.x) < FLT_EPSILON && std::fabs(y - other.y) < FLT_EPSILON;
-    }
+    bool equals(cmnPoint_t other) const { return cmnIsNear(x, other.x) && cmnIsNear(y, other.y); }
     // Scales to length 1, snapping to an axis that is within FLT_EPSILON; the zero vector stays.
     void normalize();
 };

@@ -40,6 +40,12 @@ constexpr Int cmnRound(Real value) {
     return cmnFloor<Int>(value + Real(0.5));
 }
 
+// Equal to within FLT_EPSILON, whatever their size. NaN is near nothing.
+constexpr bool cmnIsNear(float a, float b) {
+    constexpr float kEpsilon = std::numeric_limits<float>::epsilon();
+    return a - b < kEpsilon && b - a < kEpsilon;
+}
+
 // Division and remainder that round down; the divisor is positive.
 template <std::signed_integral Int>
 constexpr Int cmnFloorDiv(Int value, Int divisor) {

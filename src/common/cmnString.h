@@ -20,7 +20,10 @@ cmnStringA cmnNarrow(cmnStringView text);
 
 // White space as XML knows it.
 constexpr bool cmnIsSpace(char32_t c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
+// Digits and letters are those of ASCII.
 constexpr bool cmnIsDigit(char32_t c) { return c >= '0' && c <= '9'; }
+constexpr bool cmnIsLetter(char32_t c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
+constexpr bool cmnIsLetterOrDigit(char32_t c) { return cmnIsLetter(c) || cmnIsDigit(c); }
 
 // 0 to 15, or -1 for anything but a hexadecimal digit.
 constexpr int cmnHexDigit(char32_t c) {

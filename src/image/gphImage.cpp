@@ -94,7 +94,7 @@ cmnRect_t gphImage::bounds() {
 bool gphImage::loadDim(const cmnRectF_t& viewbox, cmnRectF_t& pixels, cmnRectF_t& clipped) {
     const cmnPoint_t dpi = header().resolution;
     const auto scaled = [](float length, float resolution) {
-        return std::fabs(96 - resolution) < FLT_EPSILON ? length : length / 96 * resolution;
+        return cmnIsNear(resolution, 96) ? length : length / 96 * resolution;
     };
     const cmnPoint_t corner{scaled(viewbox.left, dpi.x), scaled(viewbox.top, dpi.y)};
     pixels = {corner.x, corner.y, corner.x + scaled(viewbox.width(), dpi.x),

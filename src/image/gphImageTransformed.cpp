@@ -124,8 +124,6 @@ private:
     bool blits_;
 };
 
-bool isNear(float a, float b) { return std::fabs(a - b) < FLT_EPSILON; }
-
 }  // namespace
 
 gphImageTransformed::gphImageTransformed(gphImage& image, const gphImageRequest_t& request,
@@ -225,10 +223,10 @@ bool gphImageTransformedCached::matches(const gphImageRequest_t& request, gphIma
     const cmnMatrix_t &a = request_.matrix, &b = request.matrix;
     const cmnRectF_t &own = request_.viewbox, &other = request.viewbox;
     return margins.any() && margins == placement_.margins && request.clip == request_.clip && a.m11 == b.m11 &&
-           a.m12 == b.m12 && a.m21 == b.m21 && a.m22 == b.m22 && isNear(own.left, other.left) &&
-           isNear(own.top, other.top) && isNear(own.right, other.right) && isNear(own.bottom, other.bottom) &&
-           isNear(request.viewport.width(), request_.viewport.width()) &&
-           isNear(request.viewport.height(), request_.viewport.height()) && request.profile == request_.profile &&
+           a.m12 == b.m12 && a.m21 == b.m21 && a.m22 == b.m22 && cmnIsNear(own.left, other.left) &&
+           cmnIsNear(own.top, other.top) && cmnIsNear(own.right, other.right) && cmnIsNear(own.bottom, other.bottom) &&
+           cmnIsNear(request.viewport.width(), request_.viewport.width()) &&
+           cmnIsNear(request.viewport.height(), request_.viewport.height()) && request.profile == request_.profile &&
            request.format.sameLayout(request_.format);
 }
 

@@ -1,5 +1,4 @@
 // Reading alpha, and multiplying colour by it.
-#include <cfloat>
 #include <cstring>
 
 #include "common/cmnErrorLog.h"
@@ -95,9 +94,8 @@ bool gphPlane_t::scanAlpha(const Format& format, bool& allOpaque) const {
     }
     const uint32_t bits = format.bitsPerChannel();
     if (bits == 32 && format.has(Float)) {
-        return scanSamples<float>(*this, format, allOpaque, [](float v) {
-            return opacityOf(std::fabs(v) < FLT_EPSILON, std::fabs(v - 1) < FLT_EPSILON);
-        });
+        return scanSamples<float>(*this, format, allOpaque,
+                                  [](float v) { return opacityOf(cmnIsNear(v, 0), cmnIsNear(v, 1)); });
     }
     if (bits == 32) {
         return scanIntegers<int32_t>(*this, format, allOpaque, kFx32One);

@@ -34,7 +34,7 @@ gphImagePlacement_t placeBy(const cmnMatrix_t& transform, const gphImageViewbox_
     const cmnMatrix_t::Parts_t parts = transform.decompose();
     placement.mirror = parts.scaleX < 0;
     for (const uint32_t angle : {0u, 90u, 180u, 270u}) {
-        if (std::fabs(parts.shear) < FLT_EPSILON && std::fabs(parts.rotation - float(angle)) < FLT_EPSILON) {
+        if (cmnIsNear(parts.shear, 0) && cmnIsNear(parts.rotation, float(angle))) {
             placement.axisAligned = true;
             placement.angle = angle;
         }

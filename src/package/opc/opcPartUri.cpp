@@ -7,8 +7,7 @@
 namespace {
 
 bool isSegmentCharacter(char16_t c) {
-    return (palToLower(c) >= u'a' && palToLower(c) <= u'z') || cmnIsDigit(c) ||
-           cmnStringView(u"!$&'()*+,-.:;=@_~").find(c) != cmnStringView::npos;
+    return cmnIsLetterOrDigit(c) || cmnStringView(u"!$&'()*+,-.:;=@_~").find(c) != cmnStringView::npos;
 }
 
 // The byte that a text starting with "%" and two hexadecimal digits stands for.

@@ -9,9 +9,7 @@
 
 namespace {
 
-bool isIdCharacter(char16_t c) {
-    return (palToLower(c) >= u'a' && palToLower(c) <= u'z') || cmnIsDigit(c) || c == u'-' || c == u'.' || c == u'_';
-}
+bool isIdCharacter(char16_t c) { return cmnIsLetterOrDigit(c) || c == u'-' || c == u'.' || c == u'_'; }
 
 }  // namespace
 

@@ -11,7 +11,7 @@ constexpr const char* kParseColor = "xamlColor_t::ParseColor";
 constexpr cmnStringView kScRgbPrefix = u"sc#";
 constexpr cmnStringView kContextPrefix = u"ContextColor";
 
-bool isOpaque(const cmnColor_t& color) { return std::fabs(color.alpha - 1) < FLT_EPSILON; }
+bool isOpaque(const cmnColor_t& color) { return cmnIsNear(color.alpha, 1); }
 
 std::optional<cmnColor_t> parseHex(cmnStringView digits) {
     if (digits.size() != 6 && digits.size() != 8) {

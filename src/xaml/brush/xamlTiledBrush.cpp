@@ -75,7 +75,7 @@ bool xamlTiledBrush::hasTinyTiles(const xamlStOptimize& walker, const cmnMatrix_
 
 bool xamlTiledBrush::isAxisAligned(const cmnMatrix_t& matrix) {
     const cmnMatrix_t::Parts_t parts = matrix.decompose();
-    return std::fabs(parts.shear) < FLT_EPSILON && std::fabs(std::remainder(parts.rotation, 90.0f)) < FLT_EPSILON;
+    return cmnIsNear(parts.shear, 0) && cmnIsNear(std::remainder(parts.rotation, 90.0f), 0);
 }
 
 void xamlTiledBrush::fillTile(gphBitmap& target, const cmnRect_t& rect, const gphBitmap* mask) {

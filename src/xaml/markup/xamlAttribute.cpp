@@ -118,7 +118,7 @@ void xamlAttribute_t::ParseInteger(xamlStParse& state, cmnStringView value, int3
 
 void xamlAttribute_t::ParseLang(xamlStParse& state, cmnStringView value) {
     const cmnStringView primary = value.substr(0, value.find(u'-'));
-    if (primary.size() > kMaxPrimaryLanguageTag || !std::ranges::all_of(primary, xamlIsLetter)) {
+    if (primary.size() > kMaxPrimaryLanguageTag || !std::ranges::all_of(primary, cmnIsLetter)) {
         state.fail("xamlAttribute_t::ParseLang", "Invalid language code; lang: %ls", value);
     }
 }

@@ -51,8 +51,6 @@ struct xamlAttribute_t {
 
 constexpr bool xamlIsSpace(char16_t unit) { return unit == u' ' || (unit >= 9 && unit <= 13); }
 
-constexpr bool xamlIsLetter(char16_t unit) { return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z'); }
-
 constexpr void xamlSkipSpace(cmnStringView& text) {
     while (!text.empty() && xamlIsSpace(text.front())) {
         text.remove_prefix(1);

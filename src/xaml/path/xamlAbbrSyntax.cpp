@@ -53,7 +53,7 @@ private:
         out_.beginFigure(start, xamlGeomFigure_t::kFilled);
         for (char16_t command = 0; !atMove() && !text_.empty();) {
             // Values without a letter repeat the figure's last command.
-            if (xamlIsLetter(text_.front()) || command == 0) {
+            if (cmnIsLetter(text_.front()) || command == 0) {
                 command = text_.front();
                 text_.remove_prefix(1);
             }

@@ -1,5 +1,7 @@
 #include "color/wcs/xml/cmmXmlParser.h"
 
+#include "common/cmnString.h"
+
 namespace {
 
 using enum cmmXmlNodeType_t;
@@ -11,10 +13,7 @@ constexpr size_t kMaxNodes = 1 << 20;
 bool isSpace(uint8_t c) { return c >= 1 && c <= ' '; }
 bool isQuote(uint8_t c) { return c == '"' || c == '\''; }
 
-bool isNameCharacter(uint8_t c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == ':' ||
-           c == '-' || c == '.';
-}
+bool isNameCharacter(uint8_t c) { return cmnIsLetterOrDigit(c) || c == '_' || c == ':' || c == '-' || c == '.'; }
 
 class cmmXmlParser_t {
 public:
