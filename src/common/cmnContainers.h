@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <unordered_map>
 #include <vector>
 
@@ -17,21 +18,27 @@ constexpr size_t cmnHashCombine(size_t seed, uint64_t value) {
     return size_t(mixed ^ (mixed >> 32));
 }
 
+// Where the hash of anything that a job chooses starts. It is drawn once for the process, so that no job can be made
+// whose keys collide. Nothing that is printed or written may depend on it, or on the order of a table that does.
+size_t cmnHashSeed();
+
+template <class Range, class Fold = std::identity>
+size_t cmnHashOf(const Range& units, Fold fold = {}) {
+    size_t value = cmnHashSeed();
+    for (const auto unit : units) {
+        value = cmnHashCombine(value, uint64_t(fold(unit)));
+    }
+    return value;
+}
+
 // Hash and equality of names whose letters A to Z have no case. Both let a view find a string key.
 struct cmnNoCaseHash {
     using is_transparent = void;
-    size_t operator()(cmnStringView text) const { return hash(text); }
-    size_t operator()(std::string_view text) const { return hash(text); }
+    size_t operator()(cmnStringView text) const { return cmnHashOf(text, kLower); }
+    size_t operator()(std::string_view text) const { return cmnHashOf(text, kLower); }
 
 private:
-    // A job chooses these names, and under a linear hash it could easily make thousands of them collide.
-    static size_t hash(auto text) {
-        size_t value = text.size();
-        for (const auto c : text) {
-            value = cmnHashCombine(value, uint64_t(palToLower(c)));
-        }
-        return value;
-    }
+    static constexpr auto kLower = [](auto c) { return palToLower(c); };
 };
 
 struct cmnNoCaseEqual {
@@ -40,15 +47,16 @@ struct cmnNoCaseEqual {
     bool operator()(std::string_view a, std::string_view b) const { return palEqualsNoCase(a, b); }
 };
 
-struct cmnTextHash : std::hash<cmnStringView> {
+struct cmnTextHash {
     using is_transparent = void;
+    size_t operator()(cmnStringView text) const { return cmnHashOf(text); }
 };
 
 // Tables keyed by part names, and by exact wide text.
 template <class T, class Key = cmnString>
 using cmnNoCaseMap = cmnHash<T, Key, cmnNoCaseHash, cmnNoCaseEqual>;
-template <class T>
-using cmnTextMap = cmnHash<T, cmnString, cmnTextHash, std::equal_to<>>;
+template <class T, class Key = cmnString>
+using cmnTextMap = cmnHash<T, Key, cmnTextHash, std::equal_to<>>;
 
 // A set of small numbers. Those below 64 cost no allocation.
 class cmnSet {

@@ -90,12 +90,8 @@ private:
     bool describe(std::unique_ptr<xpsPage> page, bool back) {
         // The module chooses the faces now. Other pages, and later passes, may share the ticket.
         if (ptTicket* own = page->ticket(); own && own->isPageForceFrontSide()) {
-            ptTicket*& unforced = unforced_[own];
-            if (!unforced) {
-                unforced = &ptTicket::derive(own, package_);
-                unforced->setPageForceFrontSide(false);
-            }
-            page->ticketSet(unforced);
+            page->ticketSet(package_.ticketDerive(own, "front: unstated",
+                                                  [](ptTicket& derived) { derived.setPageForceFrontSide(false); }));
         }
         ptTicket* ticket = nullptr;
         if (!ptTicket::merge(documentTicket_, page->ticket(), ticket)) {
@@ -132,12 +128,15 @@ private:
         const Medium medium = mediumOf(entry);
         ptTicket*& ticket = derived_[{owner, medium}];
         if (!ticket) {
-            ticket = &ptTicket::derive(base, package_);
-            ticket->setPageMediaTypeName(palToUtf16(std::get<cmnStringA>(medium)));
-            ticket->setPageInputBinId(int16_t(entry.inputBin));
-            ticket->setPageMediaSizeExtent(cmnSaturate<int32_t>(entry.mediaWidth),
-                                           cmnSaturate<int32_t>(entry.mediaHeight));
-            ticket->setPageCopyCount(entry.copies);
+            const auto& [bin, copies, width, height, type] = medium;
+            const cmnStringA what = cmnFormat("medium %u %u %u %u %s", bin, copies, width, height, type);
+            ticket = package_.ticketDerive(base, what, [&](ptTicket& derived) {
+                derived.setPageMediaTypeName(palToUtf16(std::get<cmnStringA>(medium)));
+                derived.setPageInputBinId(int16_t(entry.inputBin));
+                derived.setPageMediaSizeExtent(cmnSaturate<int32_t>(entry.mediaWidth),
+                                               cmnSaturate<int32_t>(entry.mediaHeight));
+                derived.setPageCopyCount(entry.copies);
+            });
         }
         return ticket;
     }
@@ -182,7 +181,6 @@ private:
     xpsPageQueue& result_;
     Entries entries_;
     std::vector<Source_t> sources_;  // by entry
-    std::map<const ptTicket*, ptTicket*> unforced_;
     std::map<std::pair<const ptTicket*, Medium>, ptTicket*> derived_;
 };
 

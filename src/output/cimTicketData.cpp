@@ -39,7 +39,7 @@ uint16_t cimInputBin(const ptTicket* ticket) {
 }
 
 const cimBytes* cimTicketXml::get(const ptTicket* ticket) {
-    constexpr size_t kKept = 8;
+    constexpr size_t kKept = 8, kLarge = 1 << 20;
     if (!ticket) {
         return &none_;
     }
@@ -52,7 +52,7 @@ const cimBytes* cimTicketXml::get(const ptTicket* ticket) {
     if (!ticket->write(stream)) {
         return nullptr;
     }
-    if (recent_.size() == kKept) {
+    while (recent_.size() == kKept || (!recent_.empty() && recent_.back().second.size() > kLarge)) {
         recent_.pop_front();
     }
     return &recent_.emplace_back(ticket, cimBytes({stream.bytes().begin(), stream.bytes().end()})).second;

@@ -35,6 +35,9 @@ bool xpsDocumentRun::process(uint32_t jobCopies, uint32_t jobPasses) {
         }
         xpsCopiesCheck(jobPasses, copies_.singleSheet ? 1 : copies_.passes);
         document_.rewind();
+        if (!hasPages_) {
+            break;
+        }
     }
     return true;
 }
@@ -75,8 +78,8 @@ void xpsDocumentRun::copiesDivide(uint32_t jobCopies) {
         return;
     }
     // The device ticket is shared by all documents with this ticket, and merged ones are cached: it stays as it is.
-    deviceTicket_ = &ptTicket::derive(deviceTicket_, context_.package);
-    deviceTicket_->setDocumentCopyCount(onDevice);
+    deviceTicket_ = context_.package.ticketDerive(deviceTicket_, cmnFormat("document copies %u", onDevice),
+                                                  [&](ptTicket& derived) { derived.setDocumentCopyCount(onDevice); });
 }
 
 bool xpsDocumentRun::pagesSelect() {
@@ -106,6 +109,7 @@ bool xpsDocumentRun::pagesPush(xpsLayoutChain& chain, bool lastPass) {
         if (!page) {
             return true;
         }
+        hasPages_ = true;
         if (progress.cancelled() || (discarding && !discard_->pageDone(*page)) || !chain.pagePush(std::move(page))) {
             return false;
         }

@@ -13,6 +13,8 @@ public:
 
     // `jobCopies` are those of the job that have been left to its documents, `jobPasses` those that have not.
     bool process(uint32_t jobCopies, uint32_t jobPasses);
+    // Whether the page ranges have left anything to print. If not, no copies are made of it.
+    bool hasPages() const { return hasPages_; }
 
 private:
     bool ticketsMake();
@@ -25,4 +27,5 @@ private:
     xpsDiscard* discard_;
     ptTicket* deviceTicket_ = nullptr;
     xpsCopies_t copies_;
+    bool hasPages_ = false;
 };

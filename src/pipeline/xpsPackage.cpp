@@ -92,6 +92,17 @@ xpsPackage::xpsPackage(opcArchive& archive, cfgBase& settings, opcPartCache& cac
 
 xpsDocumentSeq* xpsPackage::sequence() const { return static_cast<xpsDocumentSeq*>(root().startPart()); }
 
+ptTicket* xpsPackage::ticketDerive(const ptTicket* source, cmnStringA what,
+                                   const std::function<void(ptTicket&)>& change) {
+    ptTicket*& known = derivedTickets_[{source, std::move(what)}];
+    if (!known) {
+        ptTicket& derived = ptTicket::derive(source, *this);
+        change(derived);
+        known = &derived;
+    }
+    return known;
+}
+
 bool xpsPackage::process(xpsConsumer& consumer) {
     try {
         if (overrideTicketLoad() && !progress().cancelled() && digest() && processRuns(consumer)) {
@@ -165,9 +176,10 @@ bool xpsPackage::processSeq(xpsConsumer& consumer) {
         return false;
     }
 
-    for (uint32_t left = copies->passes; left > 0 && !consumer.isRedrive(); --left) {
+    bool hasPages = true;
+    for (uint32_t left = copies->passes; left > 0 && hasPages && !consumer.isRedrive(); --left) {
         auto* discard = left == 1 ? static_cast<xpsDiscard*>(root().discardControl()) : nullptr;
-        if (!processSeqPass(job, discard, copies->perDocument, copies->passes)) {
+        if (!processSeqPass(job, discard, copies->perDocument, copies->passes, hasPages)) {
             return false;
         }
         documents.rewind();
@@ -175,7 +187,9 @@ bool xpsPackage::processSeq(xpsConsumer& consumer) {
     return consumer.jobEnd();
 }
 
-bool xpsPackage::processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies, uint32_t passes) {
+bool xpsPackage::processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies, uint32_t passes,
+                                bool& hasPages) {
+    hasPages = false;
     const xpsListEnd end = xpsLayoutChain::IsReversed(settings(), job.ticket) ? xpsListEnd::Last : xpsListEnd::First;
     for (;;) {
         std::unique_ptr<xpsDocument> document;
@@ -186,8 +200,10 @@ bool xpsPackage::processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* disca
         if (!document) {
             return true;
         }
-        if (!xpsDocumentRun(job, *document, discard).process(copies, passes)) {
+        xpsDocumentRun run(job, *document, discard);
+        if (!run.process(copies, passes)) {
             return false;
         }
+        hasPages |= run.hasPages();
     }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <unordered_set>
 
 #include "package/opc/opcPackage.h"
@@ -35,6 +36,10 @@ public:
     // Takes the first page out of the first document, fully loaded; null on failure. Needs digest().
     std::unique_ptr<xpsPage> firstPageLoad();
 
+    // A copy of `source`, which may be null, with a change that `what` describes in full. It is made once in a job,
+    // however many pages, documents and copies need it, and so must not be changed again.
+    ptTicket* ticketDerive(const ptTicket* source, cmnStringA what, const std::function<void(ptTicket&)>& change);
+
     bool isErrorPage() const { return errorPage_; }
     void errorPageSet() { errorPage_ = true; }
 
@@ -49,10 +54,12 @@ private:
     bool processRuns(xpsConsumer& consumer);
     bool processSeq(xpsConsumer& consumer);
     bool processOverlay(const ptDocumentOverlay& overlay);
-    bool processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies, uint32_t passes);
+    bool processSeqPass(const xpsLayoutContext_t& job, xpsDiscard* discard, uint32_t copies, uint32_t passes,
+                        bool& hasPages);
 
     std::array<xpsProfile*, 5> profiles_{};  // the cache owns these, and the ticket
     ptTicket* overrideTicket_ = nullptr;
+    std::map<std::pair<const ptTicket*, cmnStringA>, ptTicket*> derivedTickets_;
     Register documents_, pages_;
     bool errorPage_ = false;
 };

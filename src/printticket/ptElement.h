@@ -80,6 +80,10 @@ public:
     ptFeatureId id() const { return id_; }
     ptKey keyword() const;
 
+    // About the memory of one copy; its ticket sets it.
+    size_t bytes() const { return bytes_; }
+    void bytesSet(size_t bytes) { bytes_ = bytes; }
+
     // A copy for another ticket, holding that ticket's parameters. Throws kInvalid when one is missing there or has
     // another type.
     std::unique_ptr<ptElement> clone(ptTree& target) const;
@@ -99,6 +103,7 @@ protected:
 
 private:
     ptFeatureId id_;
+    size_t bytes_ = 0;
 };
 
 // Gives a concrete feature class its copying.

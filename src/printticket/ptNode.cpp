@@ -15,6 +15,16 @@ const ptNode* ptNode::child(ptNodeType type, ptKey key) const {
     return found == children.end() ? nullptr : &*found;
 }
 
+size_t ptNode::textSize() const {
+    const auto* text = std::get_if<cmnString>(&content);
+    const auto* named = std::get_if<ptName>(&content);
+    size_t count = 1 + name.local.size() + (text ? text->size() : 0) + (named ? named->local.size() : 0);
+    for (const ptNode& node : children) {
+        count += node.kind == ptNodeType::Property && node.name.key() == kPtEmbedded ? 0 : node.textSize();
+    }
+    return count;
+}
+
 void ptNode::appendScoredValue(ptKey key, ptValue value) {
     children.emplace_back(ptNodeType::ScoredProperty, key, std::move(value));
 }

@@ -35,6 +35,9 @@ struct ptKey {
 constexpr ptKey ptPsk(cmnStringView local) { return {xmlNamespaceId_t::Psk, local}; }
 constexpr ptKey ptZel(cmnStringView local) { return {xmlNamespaceId_t::PrivateTicket, local}; }
 
+// The Property in which a ticket carries a file.
+inline constexpr ptKey kPtEmbedded = ptZel(u"Embedded");
+
 struct ptName {
     xmlNamespaceId_t ns = xmlNamespaceId_t::None;
     cmnString local;
@@ -71,6 +74,9 @@ struct ptNode {
     const ptNode* featureChild(ptKey key) const { return child(ptNodeType::Feature, key); }
     const ptNode* propertyChild(ptKey key) const { return child(ptNodeType::Property, key); }
     const ptNode* scoredPropertyChild(ptKey key) const { return child(ptNodeType::ScoredProperty, key); }
+
+    // The characters of the names and values in it, other than embedded files.
+    size_t textSize() const;
 
     // The first Value child, if it has this type.
     template <class T>

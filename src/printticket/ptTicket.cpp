@@ -62,8 +62,19 @@ ptTicket::~ptTicket() = default;
 std::unique_ptr<opcPart> ptTicket::clone() const { return std::unique_ptr<opcPart>(new ptTicket(*this)); }
 
 ptTicket& ptTicket::derive(const ptTicket* source, opcPackage& package) {
-    return source ? static_cast<ptTicket&>(*package.cache().adopt(source->clone()))
-                  : package.cache().emplace<ptTicket>(package);
+    return _enter(source ? source->clone() : std::make_unique<ptTicket>(package));
+}
+
+ptTicket& ptTicket::_enter(std::unique_ptr<opcPart> part) {
+    auto& ticket = static_cast<ptTicket&>(*part);
+    size_t bytes = sizeof(ptTicket) + ticket.tree_.places() * ptTree::kPlaceBytes +
+                   ticket.namespaces_.size() * sizeof(xmlNamespaceId_t);
+    const auto add = [&](const auto& element) { bytes += element ? element->bytes() : 0; };
+    std::ranges::for_each(ticket.features_, add);
+    std::ranges::for_each(ticket.exceptions_, add);
+    ticket.package().keep(bytes);
+    ticket.package().cache().adopt(std::move(part));
+    return ticket;
 }
 
 // The exceptions come as a whole or not at all.
@@ -114,7 +125,7 @@ bool ptTicket::digest() {
 
 bool ptTicket::_read(cmnStreamRef stream) {
     xmlReader reader(name(), std::move(stream), package().namespaces(), {.text = true});
-    std::optional<ptMarkup_t> markup = ptXmlRead(reader);
+    std::optional<ptMarkup_t> markup = ptXmlRead(reader, &package());
     if (!markup) {
         return false;
     }
@@ -144,6 +155,11 @@ bool ptTicket::_typeFeatures() {
         if (!row) {
             continue;
         }
+        // Any number of features can refer to one long parameter, and each makes something of its own of it.
+        constexpr size_t kFeatureBytes = 256, kCharacterBytes = 2, kReadingFactor = 4;
+        const size_t bytes = kFeatureBytes + kCharacterBytes * node.textSize();
+        package().keep(bytes + kReadingFactor * kCharacterBytes * tree_.parameterText(place));
+
         std::unique_ptr<ptElement> element;
         try {
             element = row->read({row->id, number, node, place, tree_, package(), loader_});
@@ -153,6 +169,7 @@ bool ptTicket::_typeFeatures() {
             }
             return false;
         }
+        element->bytesSet(bytes);
         consumed.push_back(tree_.hold(place));
         _relateProfiles(*element);
         if (ptIsException(row->id)) {
@@ -161,6 +178,8 @@ bool ptTicket::_typeFeatures() {
             replaced.push_back(std::exchange(_slot(row->id), std::move(element)));
         }
     }
+    // An overlay that is too much for the job has not been allowed to say so.
+    package().keep(sizeof(ptTicket) + namespaces_.size() * sizeof(xmlNamespaceId_t));
     return true;
 }
 

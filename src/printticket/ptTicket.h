@@ -145,6 +145,11 @@ public:
 private:
     ptTicket(const ptTicket& other);
 
+    // Puts a ticket that has been made here into the part cache, and accounts for its memory.
+    static ptTicket& _enter(std::unique_ptr<opcPart> part);
+    template <class Change>
+    ptTicket* _changedCopy(Change change) const;
+
     std::unique_ptr<ptElement>& _slot(ptFeatureId id) { return features_[size_t(id)]; }
     // The first of these features that is present.
     template <class Element, class... Ids>

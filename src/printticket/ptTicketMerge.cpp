@@ -42,19 +42,19 @@ constexpr Withheld kWithheld[] = {
     {&cfgSettings_t::noOrient, PageOrientation},
 };
 
+}  // namespace
+
 // A changed copy in the part cache; null, and nothing cached, when anything fails.
 template <class Change>
-ptTicket* changedCopy(const ptTicket& source, Change change) {
+ptTicket* ptTicket::_changedCopy(Change change) const {
     try {
-        std::unique_ptr<opcPart> copy = source.clone();
+        std::unique_ptr<opcPart> copy = clone();
         change(static_cast<ptTicket&>(*copy));
-        return static_cast<ptTicket*>(source.package().cache().adopt(std::move(copy)));
+        return &_enter(std::move(copy));
     } catch (const std::exception&) {
         return nullptr;
     }
 }
-
-}  // namespace
 
 bool ptTicket::merge(ptTicket* parent, ptTicket* child, ptTicket*& merged) {
     if (!parent || !child || parent == child) {
@@ -68,7 +68,7 @@ bool ptTicket::merge(ptTicket* parent, ptTicket* child, ptTicket*& merged) {
 ptTicket* ptTicket::_mergeCached(const ptTicket& child) {
     ptTicket*& merged = mergedByChild_[&child];
     if (!merged) {
-        merged = changedCopy(child, [this](ptTicket& copy) {
+        merged = child._changedCopy([this](ptTicket& copy) {
             copy._namespacesAdd(namespaces_);
             copy.tree_.inherit(tree_);
             copy._featuresInherit(*this);
@@ -84,7 +84,7 @@ ptTicket* ptTicket::_mergeCached(const ptTicket& child) {
 
 ptTicket* ptTicket::deviceFilter(const cfgBase& settings) {
     if (!deviceTicket_) {
-        deviceTicket_ = changedCopy(*this, [&](ptTicket& copy) { copy._filter(settings); });
+        deviceTicket_ = _changedCopy([&](ptTicket& copy) { copy._filter(settings); });
     }
     return deviceTicket_;
 }

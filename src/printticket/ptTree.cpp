@@ -1,10 +1,10 @@
 #include "printticket/ptTree.h"
 
+#include "common/cmnContainers.h"
+
 namespace {
 
-size_t nameHash(ptNodeType kind, ptKey name) {
-    return std::hash<cmnStringView>()(name.local) + (size_t(name.ns) << 3 | size_t(kind));
-}
+size_t nameHash(ptNodeType kind, ptKey name) { return cmnHashOf(name.local) + (size_t(name.ns) << 3 | size_t(kind)); }
 
 }  // namespace
 
@@ -67,6 +67,14 @@ size_t ptTree::find(ptNodeType kind, ptKey name) const {
         }
     }
     return places();
+}
+
+size_t ptTree::parameterText(size_t place) const {
+    size_t count = 0;
+    for (const Handle& parameter : places_[place].entry.lock()->parameters) {
+        count += parameter->node->textSize();
+    }
+    return count;
 }
 
 ptTree::Handle ptTree::hold(size_t place) {

@@ -19,6 +19,9 @@ class ptTree {
 public:
     using Handle = std::shared_ptr<ptTreeEntry>;
 
+    // About what a tree takes for each node, apart from the node itself.
+    static constexpr size_t kPlaceBytes = 224;
+
     ptTree() = default;
     ptTree(const ptTree& other);
     ptTree& operator=(const ptTree&) = delete;
@@ -35,6 +38,9 @@ public:
     const ptNode* at(size_t place) const;
     // The place of the first node of this kind and name; places() when there is none.
     size_t find(ptNodeType kind, ptKey name) const;
+
+    // The characters of the parameters that the node at a place refers to.
+    size_t parameterText(size_t place) const;
 
     // Null for an empty place.
     Handle hold(size_t place);

@@ -5,6 +5,7 @@
 
 #include "printticket/ptNode.h"
 
+class opcPackage;
 class xmlReader;
 class xmlWriter;
 
@@ -13,8 +14,9 @@ struct ptMarkup_t {
     ptNode root;
 };
 
-// The reader must deliver text. None for anything but a whole ticket in the framework's grammar.
-std::optional<ptMarkup_t> ptXmlRead(xmlReader& reader);
+// The reader must deliver text. None for anything but a whole ticket in the framework's grammar. Its memory
+// is accounted to the package, if one is given.
+std::optional<ptMarkup_t> ptXmlRead(xmlReader& reader, opcPackage* package = nullptr);
 
 // Writes a whole document. It declares the given namespaces, then any others that the nodes use.
 bool ptXmlWrite(xmlWriter& writer, std::span<const xmlNamespaceId_t> namespaces, std::span<const ptNode* const> nodes);

@@ -1,7 +1,9 @@
 #include <cfloat>
 #include <cmath>
 
+#include "package/opc/opcPackage.h"
 #include "printticket/ptNumber.h"
+#include "printticket/ptTree.h"
 #include "printticket/ptXml.h"
 #include "xml/xmlReader.h"
 
@@ -90,6 +92,8 @@ struct ValueParser {
 
 class TicketBuilder final : public xmlConsumer {
 public:
+    explicit TicketBuilder(opcPackage* package) : package_(package) {}
+
     ptMarkup_t markup;
 
     xmlResult beginElement(const xmlName_t& name, xmlNamespaceList declared, const xmlAttributes& attributes,
@@ -116,11 +120,20 @@ public:
     }
 
     xmlResult text(cmnStringView characters, xmlReader& reader) override {
-        return xmlOkIf(open_.empty() || open_.back()->kind != ptNodeType::Value ||
-                       std::visit(ValueParser{characters, reader.scopes()}, open_.back()->content));
+        if (open_.empty() || open_.back()->kind != ptNodeType::Value) {
+            return xmlResult::Ok;
+        }
+        keep(0, characters);
+        return xmlOkIf(std::visit(ValueParser{characters, reader.scopes()}, open_.back()->content));
     }
 
 private:
+    void keep(size_t bytes, cmnStringView text) const {
+        if (package_) {
+            package_->keep(bytes + text.size() * sizeof(char16_t));
+        }
+    }
+
     bool beginNode(ptNodeType kind, const xmlAttributes& attributes, const xmlReader& reader) {
         const xmlAttribute_t* nameText = attributes.find(u"name");
         xmlName_t name;
@@ -128,6 +141,7 @@ private:
             (nameText && !name.setName(reader.scopes(), nameText->value))) {
             return false;
         }
+        keep(sizeof(ptNode) + (open_.size() == 1 ? ptTree::kPlaceBytes : 0), name.local);
         ptNode& node = open_.back()->append(kind);
         open_.push_back(&node);
         if (kind == ptNodeType::Value) {
@@ -139,14 +153,15 @@ private:
         return nameText || kind == ptNodeType::Option;
     }
 
+    opcPackage* package_;
     std::vector<ptNode*> open_;
     size_t nodeCount_ = 0;
 };
 
 }  // namespace
 
-std::optional<ptMarkup_t> ptXmlRead(xmlReader& reader) {
-    TicketBuilder builder;
+std::optional<ptMarkup_t> ptXmlRead(xmlReader& reader, opcPackage* package) {
+    TicketBuilder builder(package);
     if (!reader.parseAll(builder)) {
         return std::nullopt;
     }

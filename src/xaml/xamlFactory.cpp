@@ -3,13 +3,15 @@
 #include "xaml/markup/xamlParser.h"
 #include "xaml/path/xamlGeometry.h"
 
-std::unique_ptr<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& part, bool headerOnly) {
+std::unique_ptr<xamlFixedPage> xamlFactory::parseFixedPage(xmlReader& reader, opcPart& part, bool headerOnly,
+                                                           uint64_t* bytes) {
     using enum xamlParser::Mode;
-    return xamlCast<xamlFixedPage>(xamlParser::Run(reader, part, headerOnly ? PageHeader : Page));
+    return xamlCast<xamlFixedPage>(xamlParser::Run(reader, part, headerOnly ? PageHeader : Page, bytes));
 }
 
-std::unique_ptr<xamlResourceDictionary> xamlFactory::parseResourceDictionary(xmlReader& reader, opcPart& part) {
-    return xamlCast<xamlResourceDictionary>(xamlParser::Run(reader, part, xamlParser::Mode::Dictionary));
+std::unique_ptr<xamlResourceDictionary> xamlFactory::parseResourceDictionary(xmlReader& reader, opcPart& part,
+                                                                             uint64_t* bytes) {
+    return xamlCast<xamlResourceDictionary>(xamlParser::Run(reader, part, xamlParser::Mode::Dictionary, bytes));
 }
 
 xamlRef<xamlMatrix> xamlFactory::newTransform(const cmnMatrix_t* matrix) {

@@ -20,8 +20,10 @@ class xamlFactory {
 public:
     // Each answers null, with the reason in the job's log, for bad markup. With `headerOnly` reading stops after the
     // FixedPage start tag.
-    static std::unique_ptr<xamlFixedPage> parseFixedPage(xmlReader& reader, opcPart& part, bool headerOnly = false);
-    static std::unique_ptr<xamlResourceDictionary> parseResourceDictionary(xmlReader& reader, opcPart& part);
+    static std::unique_ptr<xamlFixedPage> parseFixedPage(xmlReader& reader, opcPart& part, bool headerOnly = false,
+                                                         uint64_t* bytes = nullptr);
+    static std::unique_ptr<xamlResourceDictionary> parseResourceDictionary(xmlReader& reader, opcPart& part,
+                                                                           uint64_t* bytes);
 
     // A matrix argument that is null or the identity gives no transform.
     static xamlRef<xamlMatrix> newTransform(const cmnMatrix_t* matrix);

@@ -35,13 +35,24 @@ private:
     cmnString language_;
 };
 
-// Stands in for the content of a FixedPage part that has not been parsed yet.
+// Stands in for the content of a FixedPage part that has not been parsed yet, or for a layer that has not been made.
 class xamlFixedPageDeferred final : public xamlVisual {
 public:
+    // An overlay or a watermark, which takes about `bytes`. It is made for the page that it ends up on, and may turn
+    // out to be null.
+    struct Layer_t {
+        std::function<xamlVisualPtr(opcPart& page)> make;
+        uint64_t bytes = 0;
+    };
+
+    explicit xamlFixedPageDeferred(Layer_t layer)
+        : xamlVisual(xamlNodeType::FixedPageDeferred), layer_(std::move(layer)) {}
     explicit xamlFixedPageDeferred(cmnStringView partName)
         : xamlVisual(xamlNodeType::FixedPageDeferred), partName_(partName) {}
 
     const cmnString& partName() const { return partName_; }
+    // Null when it stands for a part.
+    const Layer_t* layer() const { return layer_.make ? &layer_ : nullptr; }
 
     std::unique_ptr<xamlNode> clone() const override { return std::make_unique<xamlFixedPageDeferred>(*this); }
     void draw(const cmnRect_t&, xamlStDraw&, gphBitmap*, gphBitmap&) override {}
@@ -52,4 +63,5 @@ private:
     xamlRenderFlags contentFlags(bool) override { return {}; }
 
     cmnString partName_;
+    Layer_t layer_;
 };

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <optional>
-#include <unordered_map>
 #include <vector>
 
+#include "common/cmnContainers.h"
 #include "xaml/xamlNode.h"
 
 class xmlAttributes;
@@ -45,6 +45,6 @@ private:
     bool addEntry(xamlSlot entry);
 
     opcPart* remotePart_;
-    std::vector<xamlSlot> entries_;                       // in the order of the markup
-    std::unordered_map<cmnStringView, xamlNode*> byKey_;  // the keys are those inside the entries
+    std::vector<xamlSlot> entries_;               // in the order of the markup
+    cmnTextMap<xamlNode*, cmnStringView> byKey_;  // the keys are those inside the entries
 };

@@ -47,7 +47,10 @@ bool xpsResourceDict::digest() {
             return false;
         }
         xmlReader reader(name(), std::move(stream), package().namespaces());
-        dictionary_ = xamlFactory::parseResourceDictionary(reader, *this);
+        uint64_t bytes = 0;
+        auto parsed = xamlFactory::parseResourceDictionary(reader, *this, &bytes);
+        package().keep(bytes);
+        dictionary_ = std::move(parsed);
     } catch (const std::exception& exception) {
         cmnErrorLog::RecordCaught(cmnErrorCategory::Package, kFunction, exception);
     }

@@ -1,5 +1,6 @@
 #include "xml/xmlNamespace.h"
 
+#include "common/cmnException.h"
 #include "common/cmnFormat.h"
 
 #define XML_PRIVATE_HOST u"http://schemas.carvonel.example"
@@ -45,6 +46,13 @@ const xmlNamespace* xmlNamespaceTbl::add(cmnStringView uri) {
     if (const auto known = byUri_.find(uri); known != byUri_.end()) {
         return known->second;
     }
+    // A real job has a few dozen, and they stay until it ends.
+    constexpr size_t kMaxBytes = 16 << 20, kEntryBytes = 128;
+    const size_t bytes = bytes_ + kEntryBytes + uri.size() * sizeof(char16_t);
+    if (bytes > kMaxBytes) {
+        throw cmnException("xmlNamespaceTbl::add", "Too many namespaces; cnt: %u", count());
+    }
+    bytes_ = bytes;
     const xmlNamespace& added = namespaces_.emplace_back(xmlNamespace{xmlNamespaceId_t(count()), cmnString(uri)});
     byUri_.emplace(added.uri, &added);
     return &added;

@@ -1,12 +1,11 @@
 // Namespaces are interned once per job, so that names compare them by identity and code tests them by id.
 #pragma once
 
-#include "common/cmnString.h"
+#include "common/cmnContainers.h"
 
 #include <cstdint>
 #include <deque>
 #include <span>
-#include <unordered_map>
 
 // The namespaces that every table starts with. Others are numbered from StandardCount in order of appearance.
 enum class xmlNamespaceId_t : uint32_t {
@@ -46,7 +45,7 @@ public:
     xmlNamespaceTbl(const xmlNamespaceTbl&) = delete;
     xmlNamespaceTbl& operator=(const xmlNamespaceTbl&) = delete;
 
-    // The namespace with this URI, added under the next id if it is new.
+    // The namespace with this URI, added under the next id if it is new. Throws when the table is full.
     const xmlNamespace* add(cmnStringView uri);
     // Null for an id that the table does not hold, None included.
     const xmlNamespace* get(xmlNamespaceId_t id) const;
@@ -59,5 +58,6 @@ private:
     void addStandard();
 
     std::deque<xmlNamespace> namespaces_;
-    std::unordered_map<cmnStringView, const xmlNamespace*> byUri_;
+    cmnTextMap<const xmlNamespace*, cmnStringView> byUri_;
+    size_t bytes_ = 0;
 };

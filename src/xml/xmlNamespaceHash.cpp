@@ -1,6 +1,7 @@
 #include "xml/xmlNamespaceHash.h"
 
 #include "common/cmnErrorLog.h"
+#include "common/cmnException.h"
 
 xmlNamespaceHash::xmlNamespaceHash(xmlNamespaceTbl& table) : table_(table) {
     bind(u"xml", table.get(xmlNamespaceId_t::Xml));
@@ -18,6 +19,10 @@ bool xmlNamespaceHash::scopePop() {
 }
 
 const xmlNamespace* xmlNamespaceHash::addMap(cmnStringView prefix, cmnStringView uri) {
+    constexpr size_t kMaxInScope = 1 << 17;
+    if (hidden_.size() == kMaxInScope) {
+        throw cmnException("xmlNamespaceHash::addMap", "Too many namespace declarations in scope");
+    }
     const xmlNamespace* ns = prefix.empty() && uri.empty() ? nullptr : table_.add(uri);
     hidden_.push_back({depth_, cmnString(prefix), resolve(prefix)});
     bind(prefix, ns);

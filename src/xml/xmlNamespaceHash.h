@@ -19,7 +19,7 @@ public:
     size_t depth() const { return depth_; }
 
     // Maps the prefix in the innermost scope. An empty prefix with an empty URI removes the default namespace
-    // for that scope and answers null.
+    // for that scope and answers null. Throws when there are unreasonably many.
     const xmlNamespace* addMap(cmnStringView prefix, cmnStringView uri);
     // The innermost mapping of the prefix; null if there is none. Records nothing.
     const xmlNamespace* resolve(cmnStringView prefix) const { return prefix.empty() ? default_ : lookup(prefix); }

@@ -80,6 +80,14 @@ bool addEntry(auto& entries, cmnStringView key, opcPartType_t type, const char* 
     return added;
 }
 
+uint32_t orderingHash(cmnStringView key) {
+    uint32_t hash = 5381;
+    for (const char16_t c : key) {
+        hash = hash * 33 + palToLower(c);
+    }
+    return hash;
+}
+
 }  // namespace
 
 opcContentTypes::opcContentTypes(opcPackage& package)
@@ -191,6 +199,7 @@ bool opcContentTypes::beginEntry(const xmlName_t& name, const xmlAttributes& att
     if (!(isDefault ? kDefaultAttributes : kOverrideAttributes).parse(reader, attributes, declaration)) {
         return false;
     }
+    package().keepName(declaration.key);
     const opcPartType_t type = typeFromText(declaration.contentType);
     return (isDefault ? addDefault(type, declaration.key) : addOverride(type, declaration.key)) ||
            reader.reject(cmnErrorCategory::Package, cmnErrorCode::Invalid, kBeginElement,
@@ -227,7 +236,7 @@ bool opcContentTypes::entriesWrite(xmlWriter& writer, const Entries& entries, cm
         ordered.push_back(&entry);
     }
     std::ranges::sort(ordered, {}, [groups](const Entries::value_type* entry) {
-        return std::pair(cmnNoCaseHash()(entry->first) % groups, ~entry->second.serial);
+        return std::pair(orderingHash(entry->first) % groups, ~entry->second.serial);
     });
     return std::ranges::all_of(ordered, [&](const Entries::value_type* entry) {
         xmlAttributes attributes;

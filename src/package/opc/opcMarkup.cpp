@@ -14,27 +14,6 @@ template <class... Args>
     reader.raise(cmnErrorCategory::Compatibility, cmnErrorCode::Failure, function, format, args...);
 }
 
-std::vector<cmnStringView> tokens(cmnStringView list) {
-    constexpr cmnStringView kSeparators = u" \t\n\v\f\r";
-    std::vector<cmnStringView> result;
-    for (size_t begin, end = 0; (begin = list.find_first_not_of(kSeparators, end)) != list.npos;) {
-        end = list.find_first_of(kSeparators, begin);
-        result.push_back(list.substr(begin, end - begin));
-    }
-    return result;
-}
-
-std::vector<const xmlNamespace*> resolvePrefixes(cmnStringView list, const xmlReader& reader, const char* function,
-                                                 const char* failure) {
-    std::vector<const xmlNamespace*> namespaces;
-    for (const cmnStringView prefix : tokens(list)) {
-        if (!namespaces.emplace_back(reader.scopes().resolve(prefix))) {
-            violation(reader, function, failure);
-        }
-    }
-    return namespaces;
-}
-
 cmnString processKey(const xmlNamespace& ns, cmnStringView local) {
     return cmnString{char16_t(ns.index() >> 16), char16_t(ns.index())}.append(local);
 }
@@ -45,6 +24,32 @@ opcMarkup::opcMarkup(std::span<const xmlNamespaceId_t> understood, xmlConsumer& 
     for (const xmlNamespaceId_t id : understood) {
         understood_.set(uint32_t(id));
     }
+}
+
+std::vector<cmnStringView> opcMarkup::tokens(cmnStringView list, const xmlReader& reader) {
+    constexpr cmnStringView kSeparators = u" \t\n\v\f\r";
+    // In one part. Each may be held for as long as its element is open.
+    constexpr size_t kMaxTokens = 1 << 21;
+    std::vector<cmnStringView> result;
+    for (size_t begin, end = 0; (begin = list.find_first_not_of(kSeparators, end)) != list.npos;) {
+        if (++tokenCount_ > kMaxTokens) {
+            violation(reader, kProcessAttrs, "%ls[%u]: Too many names in MarkupCompatibility attributes");
+        }
+        end = list.find_first_of(kSeparators, begin);
+        result.push_back(list.substr(begin, end - begin));
+    }
+    return result;
+}
+
+std::vector<const xmlNamespace*> opcMarkup::resolvePrefixes(cmnStringView list, const xmlReader& reader,
+                                                            const char* function, const char* failure) {
+    std::vector<const xmlNamespace*> namespaces;
+    for (const cmnStringView prefix : tokens(list, reader)) {
+        if (!namespaces.emplace_back(reader.scopes().resolve(prefix))) {
+            violation(reader, function, failure);
+        }
+    }
+    return namespaces;
 }
 
 xmlResult opcMarkup::beginElement(const xmlName_t& name, xmlNamespaceList declared, const xmlAttributes& attributes,
@@ -101,7 +106,7 @@ opcMarkup::Role opcMarkup::contentRole(const xmlName_t& name, const xmlAttribute
 }
 
 opcMarkup::Role opcMarkup::branchRole(Element& alternate, const xmlName_t& name, const xmlAttributes& attributes,
-                                      const xmlReader& reader) const {
+                                      const xmlReader& reader) {
     bool selected = false;
     if (name.is(kMc, u"Choice")) {
         if (alternate.hasFallback) {
@@ -126,7 +131,7 @@ opcMarkup::Role opcMarkup::branchRole(Element& alternate, const xmlName_t& name,
     return selected ? Role::Transparent : Role::Skipped;
 }
 
-bool opcMarkup::choiceIsUnderstood(const xmlAttributes& attributes, const xmlReader& reader) const {
+bool opcMarkup::choiceIsUnderstood(const xmlAttributes& attributes, const xmlReader& reader) {
     const xmlAttribute_t* required = attributes.find(u"Requires");
     if (!required) {
         violation(reader, kBeginElement, "%ls[%u]: Choice is missing Requires attribute");
@@ -184,7 +189,7 @@ void opcMarkup::scopeClose() {
 }
 
 void opcMarkup::processContentAdd(cmnStringView names, const xmlReader& reader) {
-    for (const cmnStringView text : tokens(names)) {
+    for (const cmnStringView text : tokens(names, reader)) {
         xmlName_t name;
         if (!name.setName(reader.scopes(), text)) {
             violation(reader, kProcessAttrs, "%ls[%u]: Unable to resolve qualified names in ProcessContent list");
@@ -197,7 +202,7 @@ void opcMarkup::processContentAdd(cmnStringView names, const xmlReader& reader) 
     }
 }
 
-void opcMarkup::mustUnderstand(cmnStringView prefixes, const xmlReader& reader) const {
+void opcMarkup::mustUnderstand(cmnStringView prefixes, const xmlReader& reader) {
     for (const xmlNamespace* ns :
          resolvePrefixes(prefixes, reader, kProcessAttrs, "%ls[%u]: Unable to resolve namespaces in MustUnderstand")) {
         if (!isUnderstood(ns)) {

@@ -41,16 +41,19 @@ private:
         std::vector<cmnString> processed;
     };
 
+    std::vector<cmnStringView> tokens(cmnStringView list, const xmlReader& reader);
+    std::vector<const xmlNamespace*> resolvePrefixes(cmnStringView list, const xmlReader& reader, const char* function,
+                                                     const char* failure);
     bool processAttrs(const xmlAttributes& attributes, const xmlReader& reader);
     void scopeOpen(cmnStringView prefixes, const xmlReader& reader);
     void scopeClose();
     void processContentAdd(cmnStringView names, const xmlReader& reader);
-    void mustUnderstand(cmnStringView prefixes, const xmlReader& reader) const;
+    void mustUnderstand(cmnStringView prefixes, const xmlReader& reader);
     void checkAttrs(const xmlAttributes& attributes, const xmlReader& reader, Unprefixed unprefixed) const;
     Role contentRole(const xmlName_t& name, const xmlAttributes& attributes, const xmlReader& reader) const;
     Role branchRole(Element& alternate, const xmlName_t& name, const xmlAttributes& attributes,
-                    const xmlReader& reader) const;
-    bool choiceIsUnderstood(const xmlAttributes& attributes, const xmlReader& reader) const;
+                    const xmlReader& reader);
+    bool choiceIsUnderstood(const xmlAttributes& attributes, const xmlReader& reader);
     const xmlAttributes& filter(const xmlAttributes& attributes);
 
     bool isUnderstood(const xmlNamespace* ns) const;
@@ -59,10 +62,11 @@ private:
     bool isProcessContent(const xmlName_t& name) const;
 
     xmlConsumer& inner_;
-    cmnSet understood_;                                  // by namespace id
-    std::vector<uint32_t> ignorable_;                    // by namespace id: how many open scopes name it
-    std::unordered_map<cmnString, uint32_t> processed_;  // likewise, for the names in ProcessContent
+    cmnSet understood_;                // by namespace id
+    std::vector<uint32_t> ignorable_;  // by namespace id: how many open scopes name it
+    cmnTextMap<uint32_t> processed_;   // likewise, for the names in ProcessContent
     std::vector<Scope> scopes_;
     std::vector<Element> elements_;
     xmlAttributes filtered_;
+    size_t tokenCount_ = 0;
 };

@@ -23,6 +23,17 @@ public:
     // A failure is recorded in the job's log.
     bool digest();
 
+    // Accounts for memory that stays until the job ends: tickets, dictionaries, overlays, lists of parts. A few bytes
+    // of a job can ask for any amount of it. Records and throws, from then on, once it comes to more than keepLimit().
+    void keep(uint64_t bytes);
+    // The same for what is remembered about one part.
+    void keepName(cmnStringView name);
+    // Grows with the archive.
+    uint64_t keepLimit() const;
+    uint64_t keepLeft() const;
+    // For a package that came inside another: what it keeps counts as the carrier's.
+    void carrierSet(opcPackage& carrier) { account_ = carrier.account_; }
+
     opcArchive& archive() const { return archive_; }
     cfgBase& settings() const { return settings_; }
     opcPartCache& cache() const { return cache_; }
@@ -39,6 +50,8 @@ private:
     xmlNamespaceTbl& namespaces_;
     cmnErrorLog& errorLog_;
     cmnProgress& progress_;
+    opcPackage* account_ = this;
+    uint64_t kept_ = 0;
     std::unique_ptr<opcContentTypes> contentTypes_;
     std::unique_ptr<opcRoot> root_;
 };

@@ -4,6 +4,7 @@
 
 #include "common/cmnFormat.h"
 #include "common/stream/cmnStreamMem.h"
+#include "package/opc/opcPackage.h"
 #include "package/opc/opcPartFactory.h"
 
 namespace {
@@ -38,6 +39,7 @@ opcPartManaged* opcPartCache::lookup(cmnStringView name, opcPartType_t type, opc
     if (opcPartManaged* cached = find(name)) {
         return cached->type() == type && !cached->hasFlag(opcPartFlags::Discardable) ? cached : nullptr;
     }
+    package.keepName(name);
     return adopt(factory_.create(name, type, package));
 }
 
@@ -50,7 +52,8 @@ opcPartManaged* opcPartCache::createFromBytes(cmnStringView key, std::vector<uin
                                               opcPackage& package) {
     const auto data = std::make_shared<cmnStreamMem>(std::move(bytes));
     cmnString name(key);
-    for (uint32_t number = 2; opcPartManaged* cached = find(name); ++number) {
+    // Numbered by content, so that many parts under one key are not all compared with each other.
+    for (auto number = uint32_t(cmnHashOf(data->bytes())); opcPartManaged* cached = find(name); ++number) {
         const auto& cachedData = parts_.at(cached).embeddedData;
         if (cachedData && std::ranges::equal(cachedData->bytes(), data->bytes())) {
             return type == opcPartType_t::UnknownImage || type == cached->type() ? cached : nullptr;

@@ -73,8 +73,10 @@ cmnString opcPart::relsNameMake() const {
 }
 
 bool opcPart::resolvePartUri(cmnStringView reference, cmnString& out) const {
+    // A long folder name would be copied into every name that is resolved from it.
+    constexpr size_t kMaxLength = 2048;
     cmnString path;
-    if (!normalize(reference, path)) {
+    if (std::max(reference.size(), folderOf(name_).size()) > kMaxLength || !normalize(reference, path)) {
         out.clear();
         return false;
     }

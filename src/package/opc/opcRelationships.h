@@ -1,6 +1,7 @@
 // What the readers of relationships parts (package root, sequence, document, page) have in common.
 #pragma once
 
+#include "common/cmnContainers.h"
 #include "package/opc/opcPart.h"
 #include "xml/xmlAttributes.h"
 
@@ -46,6 +47,6 @@ private:
 
     const opcPart& source_;
     const char* reporter_;
-    std::unordered_set<cmnString> ids_;
+    std::unordered_set<cmnString, cmnTextHash> ids_;
     bool hasThumbnail_ = false;
 };

@@ -66,6 +66,10 @@ bool opcArchiveZip::isArchive(cmnStream& stream) {
 
 uint64_t opcArchiveZip::knownSize() const { return reader_ ? reader_->knownSize() : 0; }
 
+void opcArchiveZip::confine(uint64_t size, uint64_t reading) { reader_->confine(size, reading); }
+
+uint64_t opcArchiveZip::readingLeft() const { return reader_->readingLeft(); }
+
 bool opcArchiveZip::checkIntegrity() { return reader_ && reader_->checkIntegrity(); }
 
 bool opcArchiveZip::close() {

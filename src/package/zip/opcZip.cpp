@@ -63,6 +63,11 @@ opcZip::opcZip(cmnStreamRef stream, const opcZipOptions& options)
     }
 }
 
+void opcZip::confine(uint64_t size, uint64_t reading) {
+    sizeCap_ = size;
+    *reading_ = opcZipAllowance(0, reading);
+}
+
 opcZip::MemberRef opcZip::memberFind(std::span<const cmnStringA> names, size_t& index, uint32_t steps) {
     for (index = 0; index < names.size(); ++index) {
         if (MemberRef known = members_.find(names[index]); known && !known->discarded) {

@@ -23,7 +23,9 @@ public:
     std::optional<opcZipExtent_t> memberExtent(const MemberRef& member);
     bool memberDiscard(const MemberRef& member);
 
-    uint64_t knownSize() const { return source_->reach(); }
+    uint64_t knownSize() const { return std::min(source_->reach(), sizeCap_); }
+    void confine(uint64_t size, uint64_t reading);
+    uint64_t readingLeft() const { return reading_->reserve(); }
     bool checkIntegrity();
 
 private:
@@ -43,6 +45,7 @@ private:
     opcZipBackingStore store_;
     std::shared_ptr<opcZipAllowance> reading_;  // shared with the streams
     opcZipAllowance parking_;
+    uint64_t sizeCap_ = UINT64_MAX;
     bool wholeContent_;
     bool localsEnded_ = false;
     MemberRef active_;       // the member walked last, until its end has been found

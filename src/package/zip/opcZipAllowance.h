@@ -9,6 +9,8 @@ class opcZipAllowance {
 public:
     opcZipAllowance(uint64_t ratio, uint64_t reserve) : ratio_(ratio), reserve_(reserve) {}
 
+    uint64_t reserve() const { return reserve_; }
+
     // Whether a member may inflate this far. `drawn` is what that member has had from the reserve.
     bool grants(uint64_t deflated, uint64_t inflated, uint64_t& drawn) {
         const uint64_t covered = std::min(inflated, std::min(deflated, inflated) * ratio_ + drawn);

@@ -119,12 +119,17 @@ std::optional<uint64_t> opcZipDirectory::centralDirLocate(opcZipSource& archive,
 }
 
 bool opcZipDirectory::centralDirLoad(opcZipSource& archive, uint64_t offset) try {
-    uint64_t at = offset;
+    uint64_t at = offset, room = offset;
     while (signatureAt(archive, at) == opcZipSignature::Central) {
         std::shared_ptr<opcZipMember> member = opcZipMember::readCentralRecord(archive, at, at);
         if (!member) {
             return false;
         }
+        // Members that share their data would each be granted what that data may inflate to.
+        if (member->compressedSize > room) {
+            return report(kLoad, "Archive members overlap; nm: %s", member->name);
+        }
+        room -= member->compressedSize;
         _memberAdd(std::move(member));
     }
     if (signatureAt(archive, at) == opcZipSignature::DigitalSignature) {
@@ -188,6 +193,11 @@ bool opcZipDirectory::agreesWith(const opcZipDirectory& locals) const {
                       "Archive entry count mismatch between central directory and locals; %d vs. %d", members_.size(),
                       locals.members_.size());
     }
+    std::vector<const opcZipMember*> entries;
+    for (const auto& [name, member] : members_) {
+        entries.push_back(member.get());
+    }
+    std::ranges::sort(entries, {}, &opcZipMember::name);
     return std::ranges::all_of(
-        members_, [&](const auto& entry) { return agrees(*entry.second, locals.find(entry.first).get()); });
+        entries, [&](const opcZipMember* entry) { return agrees(*entry, locals.find(entry->name).get()); });
 }

@@ -1,7 +1,5 @@
 #include "pipeline/layout/xpsLayoutDecorate.h"
 
-#include <ranges>
-
 #include "pipeline/layout/xpsLayoutTickets.h"
 
 namespace {
@@ -43,59 +41,45 @@ bool xpsLayoutOverlay::flush() {
 }
 
 bool xpsLayoutMediaException::pagePush(std::unique_ptr<xpsPage> page) {
-    for (Rule& rule : rules_) {
-        if (rule.exception.containsPage(page->number())) {
-            page->ticketSet(xpsTicketDerive(rule.tickets, page->ticket(), context().package, [&](ptTicket& ticket) {
-                xpsTicketMediaSet(ticket, rule.exception.media());
-            }));
+    for (const ptMediaException* rule : rules_) {
+        if (rule->containsPage(page->number())) {
+            page->ticketSet(xpsTicketOnMedia(page->ticket(), rule->media(), context()));
         }
     }
     return passOn(std::move(page));
 }
 
-// Each exception also sees the blanks that those before it have inserted.
+// A later exception's sheet lies nearer to the page. No exception applies to the sheet of another, whose number of 0
+// would count as even: each would double the document.
 bool xpsLayoutBlankException::pagePush(std::unique_ptr<xpsPage> page) {
-    struct Pending {
-        std::unique_ptr<xpsPage> page;
-        size_t rule;
-    };
-    std::vector<Pending> stack;
-    stack.push_back({std::move(page), 0});
-    while (!stack.empty()) {
-        auto [next, rule] = std::move(stack.back());
-        stack.pop_back();
-        while (rule < rules_.size() && !rules_[rule].exception.containsPage(next->number())) {
-            ++rule;
-        }
-        if (rule < rules_.size()) {
-            xpsPageQueue pages = withBlankSheet(std::move(next), rules_[rule]);
-            for (auto& side : std::views::reverse(pages)) {
-                stack.push_back({std::move(side), rule + 1});
-            }
-        } else if (!passOn(std::move(next))) {
-            return false;
+    xpsPageQueue before, after;
+    for (const ptBlankException* rule : rules_) {
+        if (rule->containsPage(page->number())) {
+            xpsPageQueue sheet = blankSheet(*page, *rule);
+            const bool isBefore = rule->position() == ptBlankPosition::BeforeExceptionPages;
+            (isBefore ? before : after)
+                .insert(isBefore ? before.end() : after.begin(), std::move_iterator(sheet.begin()),
+                        std::move_iterator(sheet.end()));
         }
     }
-    return true;
+    return passOn(before) && passOn(std::move(page)) && passOn(after);
 }
 
-xpsPageQueue xpsLayoutBlankException::withBlankSheet(std::unique_ptr<xpsPage> page, Rule& rule) {
-    const auto tickets = xpsSheetTickets_t::Derive(rule.tickets, page->ticket(), rule.exception.media(), context());
-    xpsPageQueue pages;
+xpsPageQueue xpsLayoutBlankException::blankSheet(const xpsPage& page, const ptBlankException& rule) const {
+    const auto tickets = xpsSheetTickets_t::Derive(page.ticket(), rule.media(), context());
+    xpsPageQueue sides;
     for (ptTicket* ticket : {tickets.front, tickets.back}) {
         if (ticket) {
-            pages.push_back(createBlank(page->pageSize(tickets.front), ticket));
+            sides.push_back(createBlank(page.pageSize(tickets.front), ticket));
         }
     }
-    const bool sheetFirst = rule.exception.position() == ptBlankPosition::BeforeExceptionPages;
-    pages.insert(sheetFirst ? pages.end() : pages.begin(), std::move(page));
-    return pages;
+    return sides;
 }
 
 bool xpsLayoutWatermarkException::pagePush(std::unique_ptr<xpsPage> page) {
-    for (const Rule& rule : rules_) {
-        if (!page->isBlank() && rule.exception.containsPage(page->number()) &&
-            !rule.exception.content().apply(*page, effectiveTicket(*page))) {
+    for (const auto* rule : rules_) {
+        if (!page->isBlank() && rule->containsPage(page->number()) &&
+            !rule->content().apply(*page, effectiveTicket(*page))) {
             return false;
         }
     }
@@ -103,10 +87,10 @@ bool xpsLayoutWatermarkException::pagePush(std::unique_ptr<xpsPage> page) {
 }
 
 bool xpsLayoutOverlayException::pagePush(std::unique_ptr<xpsPage> page) {
-    for (const Rule& rule : rules_) {
-        if (!page->isBlank() && rule.exception.containsPage(page->number()) &&
-            !rule.exception.content().apply(*page, effectiveTicket(*page), page->number(),
-                                            context().consumer.overlayByReference())) {
+    for (const auto* rule : rules_) {
+        if (!page->isBlank() && rule->containsPage(page->number()) &&
+            !rule->content().apply(*page, effectiveTicket(*page), page->number(),
+                                   context().consumer.overlayByReference())) {
             return false;
         }
     }

@@ -4,7 +4,6 @@
 
 #include "pipeline/layout/xpsLayout.h"
 #include "printticket/features/ptDocumentException.h"
-#include "printticket/ptTicketLists.h"
 
 class xpsLayoutWatermark final : public xpsLayout {
 public:
@@ -29,18 +28,13 @@ public:
     explicit xpsLayoutException(const xpsLayoutContext_t& context) : xpsLayout(context) {
         for (const auto& exception : context.ticket->exceptions()) {
             if (const auto* ours = dynamic_cast<const Exception*>(exception.get())) {
-                rules_.push_back({*ours, {}});
+                rules_.push_back(ours);
             }
         }
     }
 
 protected:
-    struct Rule {
-        const Exception& exception;
-        ptPageTicketList tickets;  // that it has derived
-    };
-
-    std::vector<Rule> rules_;
+    std::vector<const Exception*> rules_;
 };
 
 class xpsLayoutMediaException final : public xpsLayoutException<ptMediaException> {
@@ -56,7 +50,7 @@ public:
     bool pagePush(std::unique_ptr<xpsPage> page) override;
 
 private:
-    xpsPageQueue withBlankSheet(std::unique_ptr<xpsPage> page, Rule& rule);
+    xpsPageQueue blankSheet(const xpsPage& page, const ptBlankException& rule) const;
 };
 
 class xpsLayoutWatermarkException final : public xpsLayoutException<ptWatermarkException> {

@@ -113,11 +113,6 @@ ptTicket* xpsPageSink::getCopyCountTicket(ptTicket* ticket, uint32_t count) {
     if (ticket ? ticket->getPageCopyCount() == count : count < 2) {
         return ticket;
     }
-    if (ptTicket* known = countTickets_.find(ticket, count)) {
-        return known;
-    }
-    ptTicket& derived = ptTicket::derive(ticket, context().package);
-    derived.setPageCopyCount(count);
-    countTickets_.add(ticket, count, &derived);
-    return &derived;
+    return context().package.ticketDerive(ticket, cmnFormat("page copies %u", count),
+                                          [&](ptTicket& derived) { derived.setPageCopyCount(count); });
 }

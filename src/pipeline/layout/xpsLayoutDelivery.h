@@ -3,7 +3,6 @@
 
 #include "pipeline/layout/xpsLayout.h"
 #include "pipeline/xpsCopies.h"
-#include "printticket/ptTicketLists.h"
 
 // The first stage: reads each page's relationships and its size.
 class xpsPageLoad final : public xpsLayout {
@@ -54,5 +53,4 @@ private:
 
     const xpsCopies_t& copies_;
     std::vector<std::unique_ptr<xpsPage>> sheet_;  // the front, and perhaps its back
-    ptPageCountList countTickets_;
 };

@@ -24,7 +24,7 @@ bool xpsLayoutZelCover::flush() {
 }
 
 bool xpsLayoutZelCover::coverEmit() {
-    const auto tickets = xpsSheetTickets_t::Derive(tickets_, held_.front()->ticket(), cover_.media(), context());
+    const auto tickets = xpsSheetTickets_t::Derive(held_.front()->ticket(), cover_.media(), context());
     const cmnPoint_t size = held_.front()->pageSize(tickets.front);
     const ptZelCoverKind kind = cover_.kind();
 
@@ -54,11 +54,7 @@ bool xpsLayoutZelCover::coverEmit() {
 xpsLayoutInterleave::xpsLayoutInterleave(const xpsLayoutContext_t& context, const ptDocumentInterleaves& interleaves)
     : xpsLayout(context),
       duplicate_(interleaves.kind() == ptInterleavesKind::DuplicateInterleaves),
-      media_(interleaves.media()) {
-    if (duplicate_) {
-        media_.size.reset();  // a copy needs paper of its original's size
-    }
-}
+      media_(interleaves.media()) {}
 
 bool xpsLayoutInterleave::pagePush(std::unique_ptr<xpsPage> page) {
     if (page->hasMark(xpsPageMark::FrontCover | xpsPageMark::BackCover)) {
@@ -76,7 +72,8 @@ bool xpsLayoutInterleave::sheetEmit() {
         return true;
     }
     const auto ticketsOf = [&](const xpsPage& page) {
-        return xpsSheetTickets_t::Derive(tickets_, page.ticket(), media_, context());
+        // A copy needs paper of its original's size.
+        return xpsSheetTickets_t::Derive(page.ticket(), media_, context(), duplicate_);
     };
     ptTicket* const tickets[] = {ticketsOf(*sheet_.front()).front, ticketsOf(*sheet_.back()).back};
     const cmnPoint_t size = sheet_.front()->pageSize(tickets[0]);

@@ -19,7 +19,6 @@ private:
 
     const ptZelCover& cover_;
     const xpsPageMark end_;
-    ptPageTicketList tickets_;
     xpsPageQueue held_;
     bool done_ = false;
 };
@@ -37,7 +36,6 @@ private:
     bool sheetEmit();
 
     const bool duplicate_;
-    ptSheetMedia_t media_;
-    ptPageTicketList tickets_;
+    const ptSheetMedia_t& media_;
     xpsPageQueue sheet_;  // the front, and perhaps its back
 };

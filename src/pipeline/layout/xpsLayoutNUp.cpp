@@ -123,12 +123,9 @@ std::optional<xpsLayoutNUp::Grid> xpsLayoutNUp::gridSetup(const xpsPage& page) {
         area = {area.left + width / 2, area.top + width / 2, area.right - width, area.bottom - width};
     }
 
-    ptTicket* sheetTicket = sheetTickets_.find(page.ticket(), ofSheet);
-    if (!sheetTicket) {
-        sheetTicket = &ptTicket::derive(page.ticket(), context().package);
-        sheetTicket->setPageOrientation(ofSheet);
-        sheetTickets_.add(page.ticket(), ofSheet, sheetTicket);
-    }
+    ptTicket* sheetTicket =
+        context().package.ticketDerive(page.ticket(), cmnFormat("orientation %u", ofSheet),
+                                       [&](ptTicket& derived) { derived.setPageOrientation(ofSheet); });
 
     const bool wide = cfgIsLandscape(ofSheet);
     return Grid{cellsOf(area, wide ? shape->along : shape->across, wide ? shape->across : shape->along, style_.gap,

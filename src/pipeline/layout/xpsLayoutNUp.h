@@ -3,7 +3,6 @@
 
 #include "pipeline/layout/xpsLayout.h"
 #include "printticket/features/ptLayoutFeatures.h"
-#include "printticket/ptTicketLists.h"
 
 // Fits pages into the cells of a grid, which the first page of each sheet sets up. A front cover stays alone.
 class xpsLayoutNUp : public xpsLayout {
@@ -47,7 +46,6 @@ private:
     const Style style_;
     std::optional<Grid> grid_;
     xpsPageQueue placed_;
-    ptDerivedTickets<const ptTicket*, cfgOrientation> sheetTickets_;
 };
 
 // Collects the whole document, and lays it out two-up in the order of folded and nested sheets.

@@ -37,7 +37,7 @@ bool xpsLayoutDuplex::sheetEmit(std::unique_ptr<xpsPage> back) {
     if (!back) {
         ptTicket* own = front_->ticket();
         back = createBlank(front_->pageSize(frontTicket_),
-                           forcesFront(frontTicket_) ? xpsTicketUnforced(backTickets_, own, context()) : own);
+                           forcesFront(frontTicket_) ? xpsTicketUnforced(own, context()) : own);
     }
     sheetPassed_ = true;
     return passOn(std::move(front_)) && passOn(std::move(back));
@@ -69,8 +69,9 @@ bool xpsLayoutManualDuplex::backsEmit() {
     }
     if (const std::optional<uint32_t> bin = consumer.manualDuplexBin()) {
         for (const auto& back : backs_) {
-            back->ticketSet(xpsTicketDerive(binTickets_, back->ticket(), context().package,
-                                            [&](ptTicket& ticket) { ticket.setPageInputBinId(int32_t(*bin)); }));
+            back->ticketSet(
+                context().package.ticketDerive(back->ticket(), cmnFormat("bin %u", *bin),
+                                               [&](ptTicket& ticket) { ticket.setPageInputBinId(int32_t(*bin)); }));
         }
     }
     return passOn(backs_);
@@ -79,7 +80,7 @@ bool xpsLayoutManualDuplex::backsEmit() {
 bool xpsLayoutReverse::pagePush(std::unique_ptr<xpsPage> page) {
     // A front comes after its back now, and must not leave it.
     if (forcesFront(page->ticket())) {
-        page->ticketSet(xpsTicketUnforced(unforcedTickets_, page->ticket(), context()));
+        page->ticketSet(xpsTicketUnforced(page->ticket(), context()));
     }
     pages_.push_front(std::move(page));
     return true;

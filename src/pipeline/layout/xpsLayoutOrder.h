@@ -2,7 +2,6 @@
 #pragma once
 
 #include "pipeline/layout/xpsLayout.h"
-#include "printticket/ptTicketLists.h"
 
 // Pairs pages into sheets; a front whose successor cannot share its sheet gets a blank back.
 class xpsLayoutDuplex final : public xpsLayout {
@@ -18,7 +17,6 @@ private:
     std::unique_ptr<xpsPage> front_;
     const ptTicket* frontTicket_ = nullptr;  // the effective one
     bool sheetPassed_ = false;
-    ptPageTicketList backTickets_;
 };
 
 // Prints all fronts, has the operator turn the stack, and prints all backs.
@@ -33,7 +31,6 @@ private:
 
     xpsPageQueue fronts_, backs_;
     bool atBack_ = false;
-    ptPageTicketList binTickets_;
 };
 
 // Emits the sides of a document last to first.
@@ -45,5 +42,4 @@ public:
 
 private:
     xpsPageQueue pages_;
-    ptPageTicketList unforcedTickets_;
 };

@@ -2,33 +2,46 @@
 
 #include "printticket/features/ptMedia.h"
 
-void xpsTicketMediaSet(ptTicket& ticket, const ptSheetMedia_t& media) {
+namespace {
+
+// Features stay where they are until the job ends.
+uintptr_t identityOf(const ptSheetMedia_t& media) { return reinterpret_cast<uintptr_t>(&media); }
+
+void mediaSet(ptTicket& ticket, const ptSheetMedia_t& media, bool keepSize) {
     if (media.type) {
         ticket.setPageMediaType(&*media.type);
     }
     if (media.bin) {
         ticket.setPageInputBin(&*media.bin);
     }
-    if (media.size && !media.size->usesPageMediaSize()) {
+    if (media.size && !media.size->usesPageMediaSize() && !keepSize) {
         ticket.setPageMediaSize(&*media.size);
     }
 }
 
-ptTicket* xpsTicketUnforced(ptPageTicketList& known, const ptTicket* source, const xpsLayoutContext_t& context) {
-    return xpsTicketDerive(known, source, context.package, [&](ptTicket& ticket) {
-        if (context.ticket && context.ticket->isPageForceFrontSide()) {
-            ticket.setPageForceFrontSideNone();
-        } else {
-            ticket.setPageForceFrontSide(false);
-        }
-    });
+}  // namespace
+
+ptTicket* xpsTicketOnMedia(const ptTicket* source, const ptSheetMedia_t& media, const xpsLayoutContext_t& context) {
+    return context.package.ticketDerive(source, cmnFormat("media %X", identityOf(media)),
+                                        [&](ptTicket& ticket) { mediaSet(ticket, media, false); });
 }
 
-xpsSheetTickets_t xpsSheetTickets_t::Derive(ptPageTicketList& known, const ptTicket* source,
-                                            const ptSheetMedia_t& media, const xpsLayoutContext_t& context) {
-    ptTicket* front = xpsTicketDerive(known, source, context.package, [&](ptTicket& ticket) {
-        xpsTicketMediaSet(ticket, media);
+ptTicket* xpsTicketUnforced(const ptTicket* source, const xpsLayoutContext_t& context) {
+    if (context.ticket && context.ticket->isPageForceFrontSide()) {
+        return context.package.ticketDerive(source, "front: None",
+                                            [](ptTicket& ticket) { ticket.setPageForceFrontSideNone(); });
+    }
+    return context.package.ticketDerive(source, "front: unstated",
+                                        [](ptTicket& ticket) { ticket.setPageForceFrontSide(false); });
+}
+
+xpsSheetTickets_t xpsSheetTickets_t::Derive(const ptTicket* source, const ptSheetMedia_t& media,
+                                            const xpsLayoutContext_t& context, bool keepSize) {
+    const auto change = [&](ptTicket& ticket) {
+        mediaSet(ticket, media, keepSize);
         ticket.setPageForceFrontSide(true);
-    });
-    return {front, xpsIsDuplex(context) ? xpsTicketUnforced(known, front, context) : nullptr};
+    };
+    ptTicket* front =
+        context.package.ticketDerive(source, cmnFormat("sheet %X %u", identityOf(media), keepSize), change);
+    return {front, xpsIsDuplex(context) ? xpsTicketUnforced(front, context) : nullptr};
 }

@@ -5,27 +5,14 @@
 #include "pipeline/layout/xpsLayout.h"
 #include "pipeline/xpsPackage.h"
 #include "printticket/ptTicket.h"
-#include "printticket/ptTicketLists.h"
 
 struct ptSheetMedia_t;
 
-// A copy of `source` with `change` applied; `known` holds those that have had the same change.
-template <class Change>
-ptTicket* xpsTicketDerive(ptPageTicketList& known, const ptTicket* source, opcPackage& package, Change change) {
-    ptTicket* derived = known.find(source);
-    if (!derived) {
-        derived = &ptTicket::derive(source, package);
-        change(*derived);
-        known.add(source, derived);
-    }
-    return derived;
-}
-
-// Sets what the media has, and leaves the rest of the ticket alone.
-void xpsTicketMediaSet(ptTicket& ticket, const ptSheetMedia_t& media);
+// With what the media has, which belongs to a feature of a ticket.
+ptTicket* xpsTicketOnMedia(const ptTicket* source, const ptSheetMedia_t& media, const xpsLayoutContext_t& context);
 
 // The ticket for a side that need not be a front.
-ptTicket* xpsTicketUnforced(ptPageTicketList& known, const ptTicket* source, const xpsLayoutContext_t& context);
+ptTicket* xpsTicketUnforced(const ptTicket* source, const xpsLayoutContext_t& context);
 
 inline bool xpsIsDuplex(const xpsLayoutContext_t& context) { return context.ticket && context.ticket->isDuplex(); }
 
@@ -34,6 +21,7 @@ struct xpsSheetTickets_t {
     ptTicket* front = nullptr;
     ptTicket* back = nullptr;  // only in a duplex document
 
-    static xpsSheetTickets_t Derive(ptPageTicketList& known, const ptTicket* source, const ptSheetMedia_t& media,
-                                    const xpsLayoutContext_t& context);
+    // The media belongs to a feature of a ticket.
+    static xpsSheetTickets_t Derive(const ptTicket* source, const ptSheetMedia_t& media,
+                                    const xpsLayoutContext_t& context, bool keepSize = false);
 };

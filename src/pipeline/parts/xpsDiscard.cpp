@@ -51,6 +51,7 @@ bool xpsDiscard::pageDone(const opcPart& page) {
 }
 
 void xpsDiscard::discardAdd(const cmnString& page, cmnString target) {
+    package().keepName(page.size() > target.size() ? page : target);
     Sentinel& sentinel = sentinels_[page];
     (sentinel.passed ? pending_ : sentinel.targets).push_back(std::move(target));
 }

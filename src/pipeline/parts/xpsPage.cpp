@@ -105,7 +105,7 @@ std::unique_ptr<xamlFixedPage> xpsPage::parse(bool deferred, const char* failure
                            "Could not open page markup part; uri: %ls", name());
     }
     xmlReader reader(name(), std::move(stream), package().namespaces());
-    std::unique_ptr<xamlFixedPage> page = xamlFactory::parseFixedPage(reader, *this, deferred);
+    std::unique_ptr<xamlFixedPage> page = xamlFactory::parseFixedPage(reader, *this, deferred, &contentBytes_);
     if (!page) {
         throw cmnException(kLoad, failure, name());
     }
@@ -117,9 +117,15 @@ void xpsPage::placeholdersResolve() {
     const cmnString ownName = name();
     for (xamlNode::iterator position(*root_); xamlVisual* node = position.current();) {
         position.next();
-        if (node->type() == xamlNodeType::FixedPageDeferred) {
-            placeholderResolve(static_cast<xamlFixedPageDeferred&>(*node));
+        if (node->type() != xamlNodeType::FixedPageDeferred) {
+            continue;
         }
+        // Each part is bounded by itself, but layout puts hundreds on one side.
+        if (contentBytes_ > package().keepLimit()) {
+            throw cmnException(kLoad, "The pages and layers of one side hold too much content for the size of the job");
+        }
+        auto& placeholder = static_cast<xamlFixedPageDeferred&>(*node);
+        placeholder.layer() ? layerResolve(placeholder) : placeholderResolve(placeholder);
     }
     nameSet(ownName);
 }
@@ -131,6 +137,29 @@ void xpsPage::placeholderResolve(xamlFixedPageDeferred& placeholder) {
     const bool alone = !placeholder.prevSibling() && !placeholder.nextSibling();
     contentMove(*content, alone ? parent : parent.insertBefore(placeholder, xamlFactory::newCanvas()));
     placeholder.unlink();
+}
+
+void xpsPage::layerResolve(xamlFixedPageDeferred& placeholder) {
+    contentBytes_ += placeholder.layer()->bytes;
+    if (xamlVisualPtr layer = placeholder.layer()->make(*this)) {
+        layer->markOverlay();
+        placeholder.parent()->insertBefore(placeholder, std::move(layer));
+    }
+    placeholder.unlink();
+}
+
+void xpsPage::layerAdd(xamlFixedPageDeferred::Layer_t layer, bool under) {
+    constexpr uint32_t kMaxLayers = 32;
+    if (++layers_ > kMaxLayers) {
+        throw cmnException("xpsPage::layerAdd", "Too many watermarks and overlays on one page; uri: %ls", name());
+    }
+    auto placeholder = std::make_unique<xamlFixedPageDeferred>(std::move(layer));
+    if (under) {
+        root_->insertFirst(std::move(placeholder));
+    } else {
+        root_->append(std::move(placeholder));
+    }
+    contents_ = Contents::Deferred;
 }
 
 // Every related part starts with one use, and the parser adds one for each reference in the markup.

@@ -2,9 +2,7 @@
 
 #include "config/cfgBase.h"
 #include "pipeline/parts/xpsPartTicketed.h"
-
-class xamlFixedPage;
-class xamlFixedPageDeferred;
+#include "xaml/xamlFixedPage.h"
 
 // What the layout stages tell the device about a page.
 enum class xpsPageMark : uint32_t {
@@ -47,6 +45,9 @@ public:
     // Everything below needs a load.
     xamlFixedPage& root() const { return *root_; }
 
+    // About what the content takes after the full load.
+    uint64_t contentBytes() const { return contentBytes_; }
+
     // The ticket's media size, else the page's own; the smaller side first unless `oriented`.
     cmnPoint_t pageSize(const ptTicket* ticket, bool oriented = false) const;
     // The ticket's orientation, else that of the page's own shape.
@@ -61,6 +62,9 @@ public:
     // Fits the whole page or its imageable area, turned by `degrees`, into the middle of `cell`, which becomes
     // the place that it takes up.
     bool contentsTransform(cmnRectF_t& cell, const ptTicket* ticket, int32_t degrees, bool wholePage);
+    // Lays an overlay or a watermark over, or under, all that the page has so far. It is made by the full load, so that
+    // pages that wait for their turn stay small. Throws when the page has unreasonably many.
+    void layerAdd(xamlFixedPageDeferred::Layer_t layer, bool under);
     // Puts all content into one new Canvas.
     void contentsWrap(const cmnMatrix_t& transform, const std::optional<cmnRectF_t>& clip = std::nullopt);
 
@@ -76,6 +80,7 @@ private:
     std::unique_ptr<xamlFixedPage> parse(bool deferred, const char* failure);
     void placeholdersResolve();
     void placeholderResolve(xamlFixedPageDeferred& placeholder);
+    void layerResolve(xamlFixedPageDeferred& placeholder);
     void resourcesCountStart();
     void resourcesDropUnused();
     bool resourcesWrite(opcPackage& target);
@@ -83,6 +88,8 @@ private:
 
     std::unique_ptr<xamlFixedPage> root_;
     Contents contents_ = Contents::Unread;
+    uint64_t contentBytes_ = 0;
+    uint32_t layers_ = 0;
     uint32_t number_ = 0;
     cmnFlags<xpsPageMark> marks_;
 };

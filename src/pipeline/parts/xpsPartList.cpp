@@ -116,8 +116,11 @@ bool xpsPartList::referenceRead(const xmlAttributes& attributes, const xmlReader
     if (childType != kind_.childType) {
         return kind_.wrongChildType.recordAt(reader, childName);
     }
-    if (!hasFlag(opcPartFlags::Rerun) && !childMark(childName)) {
-        return kind_.listedTwice.recordAt(reader, childName);
+    if (!hasFlag(opcPartFlags::Rerun)) {
+        package().keepName(childName);
+        if (!childMark(childName)) {
+            return kind_.listedTwice.recordAt(reader, childName);
+        }
     }
     std::unique_ptr<opcPart> child = package().cache().factory().create(childName, childType, package());
     if (!child) {

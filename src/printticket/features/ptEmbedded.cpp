@@ -1,13 +1,7 @@
 #include "printticket/features/ptEmbedded.h"
 
-namespace {
-
-constexpr ptKey kEmbedded = ptZel(u"Embedded");
-
-}  // namespace
-
 ptEmbedded::ptEmbedded(const ptNode* scoredProperty) {
-    const ptNode* property = scoredProperty ? scoredProperty->propertyChild(kEmbedded) : nullptr;
+    const ptNode* property = scoredProperty ? scoredProperty->propertyChild(kPtEmbedded) : nullptr;
     if (!property) {
         return;
     }
@@ -23,6 +17,6 @@ ptEmbedded::ptEmbedded(const ptNode* scoredProperty) {
 
 void ptEmbedded::appendTo(ptNode* scoredProperty) const {
     if (scoredProperty && !text().empty()) {
-        scoredProperty->append({ptNodeType::Property, kEmbedded, *text_});
+        scoredProperty->append({ptNodeType::Property, kPtEmbedded, *text_});
     }
 }

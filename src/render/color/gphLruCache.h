@@ -19,13 +19,7 @@ struct gphColorKey_t {
     }
 
     struct Hash {
-        size_t operator()(const gphColorKey_t& key) const {
-            size_t hash = 0;
-            for (const uint64_t word : key.words) {
-                hash = cmnHashCombine(hash, word);
-            }
-            return hash;
-        }
+        size_t operator()(const gphColorKey_t& key) const { return cmnHashOf(key.words); }
     };
     friend bool operator==(const gphColorKey_t&, const gphColorKey_t&) = default;
 

@@ -62,7 +62,7 @@ bool canBeResource(xamlKind kind) {
 xamlParser::xamlParser(xmlReader& reader, opcPart& part, Mode mode)
     : state_(part, reader, mode != Mode::Dictionary), mode_(mode) {}
 
-std::unique_ptr<xamlNode> xamlParser::Run(xmlReader& reader, opcPart& part, Mode mode) {
+std::unique_ptr<xamlNode> xamlParser::Run(xmlReader& reader, opcPart& part, Mode mode, uint64_t* bytes) {
     const bool isPage = mode != Mode::Dictionary;
     const char* function = isPage ? "xamlFactory::parseFixedPage" : "xamlFactory::parseResourceDictionary";
     try {
@@ -70,6 +70,9 @@ std::unique_ptr<xamlNode> xamlParser::Run(xmlReader& reader, opcPart& part, Mode
         xamlParser parser(reader, part, mode);
         opcMarkup filter({Xml, Xps, ResourceKey, MarkupCompatibility}, parser);
         if (reader.parseAll(filter) && parser.root_) {
+            if (bytes) {
+                *bytes += parser.state_.bytes_;
+            }
             return std::move(parser.root_);
         }
         cmnErrorLog::Record(cmnErrorCategory::Markup, cmnErrorCode::Invalid, function,

@@ -12,8 +12,9 @@ class xamlParser final : private xmlConsumer {
 public:
     enum class Mode { Page, PageHeader, Dictionary };
 
-    // Null, with the reason in the job's log, when the markup is bad.
-    static std::unique_ptr<xamlNode> Run(xmlReader& reader, opcPart& part, Mode mode);
+    // Null, with the reason in the job's log, when the markup is bad. `bytes`, if given, grows by about the memory that
+    // the tree takes once its references are expanded.
+    static std::unique_ptr<xamlNode> Run(xmlReader& reader, opcPart& part, Mode mode, uint64_t* bytes);
 
 private:
     struct Open {

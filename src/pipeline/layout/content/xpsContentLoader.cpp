@@ -78,7 +78,7 @@ std::shared_ptr<const ptOverlayContent> xpsContentLoader::prepareOverlay(cmnStri
     return quietly([&] {
         return std::make_shared<const xpsOverlay>(
             embedded.empty() ? userFileOpen(file, package) : std::make_shared<cmnStreamMem>(palBase64Decode(embedded)),
-            package);
+            package, !embedded.empty());
     });
 }
 

@@ -4,7 +4,7 @@
 #include "font/sfnt/cmnOtf.h"
 #include "font/xpsFont.h"
 #include "image/codec/xpsImage.h"
-#include "pipeline/layout/content/xpsLayer.h"
+#include "pipeline/parts/xpsPage.h"
 #include "pipeline/xpsMessage.h"
 #include "pipeline/xpsPackage.h"
 #include "xaml/xamlFactory.h"
@@ -56,14 +56,16 @@ struct Sheet {
 // Content that is drawn from one part.
 class PartWatermark : public ptWatermarkContent {
 public:
-    explicit PartWatermark(opcPart& part) : part_(part) {}
+    explicit PartWatermark(opcPart& part, uint64_t layerBytes = 0) : part_(part), layerBytes_(layerBytes) {}
 
     bool apply(const ptPageWatermark& watermark, xpsPage& page, const ptTicket* ticket) const final {
         return xpsGuarded("ptPageWatermark::apply", [&] {
-            if (xamlVisualPtr layer = layerMake(watermark, Sheet(page, ticket))) {
-                xpsLayerAdd(page, std::move(layer), watermark.isUnderlay());
-            }
-            return page.relatedAdd(part_);
+            const auto make = [this, &watermark, sheet = Sheet(page, ticket)](opcPart& target) {
+                target.relatedAdd(part_);
+                return layerMake(watermark, sheet);
+            };
+            page.layerAdd({make, layerBytes_}, watermark.isUnderlay());
+            return true;
         });
     }
 
@@ -72,6 +74,7 @@ private:
     virtual xamlVisualPtr layerMake(const ptPageWatermark& watermark, const Sheet& sheet) const = 0;
 
     opcPart& part_;
+    uint64_t layerBytes_;
 };
 
 class ImageWatermark final : public PartWatermark {
@@ -116,7 +119,10 @@ class TextWatermark final : public PartWatermark {
 public:
     // The text is not empty.
     TextWatermark(const ptPageWatermarkText& watermark, xpsFont& font)
-        : PartWatermark(font), font_(font), bytes_(bytesOf(font)), metrics_(font.name(), *bytes_) {
+        : PartWatermark(font, kCharacterBytes * watermark.text().size()),
+          font_(font),
+          bytes_(bytesOf(font)),
+          metrics_(font.name(), *bytes_) {
         const cmnRectF_t ink = measure(watermark.text());
         const float em = emSize(watermark);
         baseline_ = std::max(-ink.top, 0.0f) * em;
@@ -124,6 +130,8 @@ public:
     }
 
 private:
+    static constexpr uint64_t kCharacterBytes = 512;  // each may become a node
+
     static float emSize(const ptPageWatermarkText& watermark) { return float(watermark.fontSize()) * kUnitsPerPoint; }
 
     static cmnMatrix_t rotation(const ptPageWatermarkText& watermark) {
