@@ -8,6 +8,7 @@
 
 #include "common/cmnByteView.h"
 #include "common/cmnFormat.h"
+#include "platform/palLibrary.h"
 #include "platform/palResource.h"
 #include "support/bilevel/testBilevel.h"
 #include "support/fontdata/testPostScript.h"
@@ -19,6 +20,7 @@
 namespace {
 
 constexpr int kMostCalls = 400;
+constexpr uint32_t kMostInks = 4;
 constexpr int64_t kLongestSide = 1200;
 
 // Deals choices from a number, scrambled so that neighbouring numbers share none.
@@ -40,26 +42,31 @@ public:
             0, VNO_CAPS_ORIENTED_MEDIA | VNO_CAPS_BAND_SKIP,
             VNO_CAPS_OPT_GRAY | VNO_CAPS_HETERO_BANDING | VNO_CAPS_TRIM_BAND_TO_CONTENT | VNO_CAPS_MANUAL_DUPLEX,
             VNO_CAPS_OPT_BW | VNO_CAPS_TRIM_SIDE_TO_CONTENT | VNO_CAPS_REPEAT_SHEET | VNO_CAPS_SMART_COLLATE};
-        constexpr uint32_t kOptions[] = {0, VNO_OPTION_PRINT_TICKETS,
-                                         VNO_OPTION_BRUSH_SCALE | VNO_OPTION_PEN_SCALE | VNO_OPTION_IMAGE_HINTS |
-                                             VNO_OPTION_THINLINE_HINTS | VNO_OPTION_COLLECT_INSETS};
+        constexpr uint32_t kOptions[] = {
+            0, VNO_OPTION_PRINT_TICKETS | VNO_OPTION_SIDE_ORDER | VNO_OPTION_SIDE_MEDIA_OVERRIDE,
+            VNO_OPTION_BRUSH_SCALE | VNO_OPTION_PEN_SCALE | VNO_OPTION_IMAGE_HINTS | VNO_OPTION_THINLINE_HINTS |
+                VNO_OPTION_COLLECT_INSETS};
         caps = kCaps[choices.among(4)] | VNO_CAPS_BAND_HEIGHT;
         options = kOptions[choices.among(3)];
         answer(VNO_QUERY_BAND_HEIGHT, VnoBandHeight_t{.rows = choices.oneIn(2) ? 24u : 0u});
 
-        const bool halftoned = choices.oneIn(4);
-        media = [this, halftoned](VnoMediaFormat_t& answer) {
+        constexpr uint32_t kTags[] = {0, 0, 0, VNO_OPTION_TAG2, VNO_OPTION_TAG4, VNO_OPTION_TAG24};
+        options |= kTags[choices.among(6)];
+
+        const uint32_t inks = choices.oneIn(3) ? (choices.oneIn(2) ? kMostInks : 1) : 0;
+        const uint32_t bits = 1u << choices.among(3);
+        media = [this, inks](VnoMediaFormat_t& answer) {
             answer.flags |= VNO_MEDIA_FORMAT2;
             answer.format2 = testRasterFormat(2, VNO_FORMAT_SRGB | VNO_FORMAT_WHITE_HI, 24, 1, 24);
-            if (halftoned) {
-                answer.format1 = answer.format2 = bilevel_;
+            if (inks) {
+                answer.format1 = answer.format2 = halftoned_;
             }
         };
-        customize = [this, halftoned](VnoModuleTable& table) {
+        customize = [this, inks, bits](VnoModuleTable& table) {
             table.band = band;
             table.sideBeginEx = sideBegin;
-            if (halftoned) {
-                halftonesInstall(table);
+            if (inks) {
+                halftonesInstall(table, inks, bits);
             }
         };
         onCall = [this](const std::string&) { return ++callCount_ > kMostCalls ? VNO_ERR_WRITEFAILURE : 0; };
@@ -83,21 +90,46 @@ private:
         return Self(context).note("band");
     }
 
-    void halftonesInstall(VnoModuleTable& table) {
-        static const fuzzBytes screens = testScreenSet({testOrderedDither(VNX_HTID_GRAY)});
+    static void inksMix(const uint8_t* bgr, uint8_t* inks) {
+        std::transform(bgr, bgr + 3, inks, std::bit_not<uint8_t>());
+        inks[3] = std::min({inks[0], inks[1], inks[2]});
+    }
+
+    static int32_t imageConvert(void*, uint8_t, const VnoBand_t* source, VnoBand_t* destination) {
+        const VnoPlane_t &from = source->planes[0], &to = destination->planes[0];
+        for (size_t y = 0; y < to.height; ++y) {
+            for (size_t x = 0; x < to.width; ++x) {
+                inksMix(from.data + y * from.stride + 3 * x, to.data + y * to.stride + kMostInks * x);
+            }
+        }
+        return VNO_ERR_SUCCESS;
+    }
+
+    // One plane of grey, or four in a colour space of the device's own.
+    void halftonesInstall(VnoModuleTable& table, uint32_t inks, uint32_t bits) {
+        testScreen_t screen = testOrderedDither(VNX_HTID_GRAY);
+        screen.bits = uint16_t(bits);
+        const fuzzBytes screens = testScreenSet({screen});
         const VnxDataSource_t source{VNX_SOURCE_MEMORY, screens.data(), uint32_t(screens.size())};
-        const VnxHalftoneChannel_t channel{VNX_HTID_GRAY, 1};
-        bilevel_.planes[0].flags = VNO_FORMAT_PLANE_WHITE_HI;
-        VnxHalftoneLoad(halftone_, &source, &bilevel_, 1, &channel);
-        table.textureColor = [](void* c, uint32_t, uint8_t*, const uint8_t* gray, VnoTexture_t* texture) {
-            return VnxHalftoneTextureColor(Self(c).halftone_, Self(c).helperContext, gray, texture);
+        const std::vector<VnxHalftoneChannel_t> channels(inks, {VNX_HTID_GRAY, bits});
+        halftoned_ =
+            testRasterFormat(1, inks == 1 ? VNO_FORMAT_SGRAY | VNO_FORMAT_WHITE_HI : 0, 8 * inks, inks, uint8_t(bits));
+        halftoned_.planes[0].flags = inks == 1 ? VNO_FORMAT_PLANE_WHITE_HI : 0;
+        VnxHalftoneLoad(halftone_, &source, &halftoned_, inks, channels.data());
+        table.imageConvert = imageConvert;
+        table.colorConvert = [](void*, uint32_t, uint8_t*, uint32_t, const uint8_t* bgr, uint8_t* result) {
+            inksMix(bgr, result);
+            return VNO_ERR_SUCCESS;
+        };
+        table.textureColor = [](void* c, uint32_t, uint8_t*, const uint8_t* pixel, VnoTexture_t* texture) {
+            return VnxHalftoneTextureColor(Self(c).halftone_, Self(c).helperContext, pixel, texture);
         };
         table.textureImage = [](void* c, uint8_t*, const VnoBand_t* image, VnoTexture_t* texture) {
             return VnxHalftoneTextureImage(Self(c).halftone_, Self(c).helperContext, image, texture);
         };
     }
 
-    VnoRasterFormat_t bilevel_ = testRasterFormat(1, VNO_FORMAT_SGRAY | VNO_FORMAT_WHITE_HI, 8, 1, 1);
+    VnoRasterFormat_t halftoned_{};
     VnxHalftone_t* halftone_ = VnxHalftoneCreate();
     fuzzBytes plane_;
     int callCount_ = 0;
@@ -116,12 +148,24 @@ void settingsChoose(cfgSettings_t& settings, Choices& choices) {
     settings.glyphsGreek = settings.glyphsVectorize = choices.oneIn(4);
     settings.glyphsGreekThreshold = settings.glyphsVectorizeThreshold = 20;
     settings.nupMismatchRotate = settings.nupScaleMedia = settings.wmZoom = choices.oneIn(4);
+    settings.flattenCurves = settings.flattenStrokes = settings.flattenLinearGradient = settings.flattenRadialGradient =
+        settings.flattenOpacity = settings.flattenOpacityMask = choices.oneIn(4);
+    settings.nupEjectOnNewSize = settings.nupSingleLayout = settings.wmZoomClip = settings.featureEpd =
+        choices.oneIn(4);
+    if (choices.oneIn(8)) {
+        settings.memPool = settings.memBand = 16 << 10;
+        settings.texturePool = 0;
+    }
     settings.nupMismatchAngle = settings.nupMismatchRotate ? 90 : 0;
 }
 
 }  // namespace
 
 bool fuzzPrint(fuzzBytes spool, size_t variant, const std::string& folder) {
+    // Held, so that the jobs do not load and unload it.
+    static palLibrary module;
+    [[maybe_unused]] static const palError loaded = module.load(testRecorder::Path());
+
     Choices choices(variant);
     Device device(choices);
     testPrinter printer;

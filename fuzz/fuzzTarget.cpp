@@ -3,10 +3,16 @@
 #include <cstdio>
 #include <cstdlib>
 
+std::span<const fuzzTarget* const> fuzzTargets() {
+    static const fuzzTarget* const kAll[] = {&kFuzzPackage, &kFuzzPage,  &kFuzzTicket, &kFuzzTrueType,
+                                             &kFuzzCff,     &kFuzzType1, &kFuzzPng,    &kFuzzJpeg,
+                                             &kFuzzTiff,    &kFuzzIcc,   &kFuzzWcs,    &kFuzzScreens};
+    return kAll;
+}
+
 const fuzzTarget& fuzzTargetFind(std::string_view name) {
     std::string names;
-    for (const fuzzTarget* target : {&kFuzzPackage, &kFuzzPage, &kFuzzTicket, &kFuzzTrueType, &kFuzzCff, &kFuzzType1,
-                                     &kFuzzPng, &kFuzzJpeg, &kFuzzTiff, &kFuzzIcc, &kFuzzWcs, &kFuzzScreens}) {
+    for (const fuzzTarget* target : fuzzTargets()) {
         if (target->name == name) {
             return *target;
         }

@@ -14,12 +14,15 @@ using fuzzInput = std::span<const uint8_t>;
 using fuzzBytes = std::vector<uint8_t>;
 using fuzzSeeds = std::vector<fuzzBytes>;
 
+// What the mutator has to know of an input to change it without spoiling it.
+enum class fuzzShape { Records, Markup, Archive, Sfnt, Type1 };
+
 struct fuzzTarget {
     std::string_view name;
     // Whether the input was taken for sound data, as every seed must be. Anything thrown is a finding.
     bool (*run)(fuzzInput);
     fuzzSeeds (*seeds)();
-    bool isXml = false;
+    fuzzShape shape = fuzzShape::Records;
 };
 
 extern const fuzzTarget kFuzzPackage, kFuzzPage, kFuzzTicket;
@@ -27,6 +30,7 @@ extern const fuzzTarget kFuzzTrueType, kFuzzCff, kFuzzType1;
 extern const fuzzTarget kFuzzPng, kFuzzJpeg, kFuzzTiff;
 extern const fuzzTarget kFuzzIcc, kFuzzWcs, kFuzzScreens;
 
+std::span<const fuzzTarget* const> fuzzTargets();
 // Ends the program with a message when there is none of that name.
 const fuzzTarget& fuzzTargetFind(std::string_view name);
 

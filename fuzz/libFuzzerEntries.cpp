@@ -3,17 +3,23 @@
 #include <algorithm>
 #include <optional>
 
-#include "fuzzTarget.h"
-#include "fuzzXmlMutator.h"
+#include "fuzzMutator.h"
 
 extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t maxSize);
 
 namespace {
 
 const fuzzTarget* gTarget = nullptr;
-std::optional<fuzzXmlMutator> gMutator;
+std::optional<fuzzMutator> gMutator;
 
 }  // namespace
+
+// The defaults spend much of each small job on fresh pages of memory and on the stacks of allocations.
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
+    return "quarantine_size_mb=16:malloc_context_size=6:allocator_release_to_os_interval_ms=-1";
+}
+
+extern "C" [[gnu::visibility("default")]] const char* __ubsan_default_options() { return "print_stacktrace=1"; }
 
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     // libFuzzer passes over arguments that start with two dashes.
@@ -25,9 +31,7 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
         }
     }
     gTarget = &fuzzTargetFind(name);
-    if (gTarget->isXml) {
-        gMutator.emplace(gTarget->seeds());
-    }
+    gMutator.emplace(*gTarget, LLVMFuzzerMutate);
     return 0;
 }
 
@@ -37,12 +41,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 }
 
 extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t maxSize, unsigned seed) {
-    if (gMutator && seed % 5 != 0) {
-        const std::string mutant = gMutator->mutate(std::string(fuzzText({data, size})), seed);
-        if (mutant.size() <= maxSize) {
-            std::ranges::copy(mutant, data);
-            return mutant.size();
-        }
+    const std::string mutant = gMutator->mutate(std::string(fuzzText({data, size})), seed);
+    if (mutant.empty() || mutant.size() > maxSize) {
+        return LLVMFuzzerMutate(data, size, maxSize);
     }
-    return LLVMFuzzerMutate(data, size, maxSize);
+    std::ranges::copy(mutant, data);
+    return mutant.size();
 }

@@ -3,6 +3,7 @@
 //     xpsfuzz_replay TARGET                  runs the target's seeds, and fails unless it accepts them all
 //     xpsfuzz_replay TARGET FILE...          runs those inputs
 //     xpsfuzz_replay TARGET --seeds FOLDER   writes the seeds
+//     xpsfuzz_replay --list                  names the targets
 
 #include <cstdio>
 #include <fstream>
@@ -40,6 +41,12 @@ bool seedsWrite(const fuzzTarget& target, const std::string& folder) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    if (argc == 2 && argv[1] == std::string_view("--list")) {
+        for (const fuzzTarget* target : fuzzTargets()) {
+            std::puts(std::string(target->name).c_str());
+        }
+        return 0;
+    }
     const fuzzTarget& target = fuzzTargetFind(argc > 1 ? argv[1] : "");
     const std::vector<std::string> arguments(argv + 2, argv + argc);
     if (arguments.empty()) {

@@ -250,4 +250,4 @@ fuzzSeeds wcsSeeds() {
 }  // namespace
 
 const fuzzTarget kFuzzIcc{"icc", runIcc, iccSeeds};
-const fuzzTarget kFuzzWcs{"wcs", runWcs, wcsSeeds, true};
+const fuzzTarget kFuzzWcs{"wcs", runWcs, wcsSeeds, fuzzShape::Markup};

@@ -126,6 +126,15 @@ fuzzSeeds trueTypeSeeds() {
     const testData program = testProgram({0, {kMDAP, 1}, 1, 2, {kMIRP, 4}, 4, kALIGNRP, 2,      kIP,  3,
                                           9, kSHPIX,     5, 0, 1,          2, 3,        kISECT, kIUP, {kIUP, 1}}) +
                              testData(40);
+    // Whatever instruction takes the place of one of these zeros finds operands that name points and values.
+    testData primed = {kNPUSHB, 60};
+    for (uint8_t operand = 0; operand < primed[1]; ++operand) {
+        primed.push_back(operand * 7 % 4);
+    }
+    primed.resize(primed.size() + 60);
+    testSfnt programmed = smallFont(primed);
+    programmed.tables["prep"] = primed;
+    programmed.tables["fpgm"] = testProgram({0, kFDEF, kSVTCA, kENDF, 1, kFDEF, kDUP, kPOP, kENDF});
     testSfnt vertical = smallFont(), strikes = smallFont();
     vertical.tables["vhea"] = vertical.tables["hhea"];
     vertical.tables["vmtx"] = vertical.tables["hmtx"];
@@ -135,6 +144,7 @@ fuzzSeeds trueTypeSeeds() {
     strikes.tables["EBLC"] = testLongs({0x20000, 1, 56, 0, 1, 0}) + testData(24) + testWords({1, 1, 0x1010, 0x101}) +
                              testWords({1, 1, 0, 8, 1, 1, 0, 4}) + testLongs({0, 7});
     return {smallFont(program).build(),
+            programmed.build(),
             mapped(testFittedStrokeFont()).build(),
             mapped(testPackedStrokeFont()).build(),
             vertical.build(),
@@ -181,12 +191,26 @@ fuzzSeeds type1Seeds() {
                    {"D", "0 600 hsbw 1 1 3 callothersubr pop callsubr 0 hmoveto 0 callsubr closepath endchar"}},
         .subrs = {"300 hlineto 400 vlineto return", "0 20 hstem return"},
         .privateDict = "/BlueValues [-10 0 400 410] def /StdVW [80] def /StemSnapH [50 60] def /BlueScale 0.04 def"};
-    return {font.build(testType1Form::Binary), font.build(testType1Form::Hexadecimal),
+    std::string flex = "0 600 hsbw 0 hmoveto 0 1 callothersubr";
+    for (const char* step : {"50 0", "-40 0", "20 5", "20 0", "20 0", "20 -5", "10 0"}) {
+        flex += std::string(" ") + step + " rmoveto 0 2 callothersubr";
+    }
+    const testType1 blended{
+        .glyphs = {{".notdef",
+                    flex + " 50 100 0 3 0 callothersubr pop pop setcurrentpoint 90 vlineto closepath endchar"},
+                   {"A",
+                    "0 600 hsbw 0 9 40 9 80 9 vstem3 0 hmoveto 100 400 2 14 callothersubr pop hlineto 90 vlineto "
+                    "closepath endchar"}},
+        .fontDict =
+            "/WeightVector [0.25 0.75] def /BlendAxisTypes [/Weight] def /BlendDesignPositions [[0][1]] def\n"
+            "/BlendDesignMap [[[100 0][900 1]]] def /Encoding 256 array dup 65 /A put readonly def",
+        .privateDict = "/OtherBlues [-200 -190] def /FamilyBlues [-9 0] def /ForceBold true def /lenIV 4 def"};
+    return {blended.build(), font.build(testType1Form::Binary), font.build(testType1Form::Hexadecimal),
             font.build(testType1Form::Segmented), font.buildCidKeyed()};
 }
 
 }  // namespace
 
-const fuzzTarget kFuzzTrueType{"truetype", runSfnt, trueTypeSeeds};
-const fuzzTarget kFuzzCff{"cff", runCff, cffSeeds};
-const fuzzTarget kFuzzType1{"type1", runPostScript, type1Seeds};
+const fuzzTarget kFuzzTrueType{"truetype", runSfnt, trueTypeSeeds, fuzzShape::Sfnt};
+const fuzzTarget kFuzzCff{"cff", runCff, cffSeeds, fuzzShape::Sfnt};
+const fuzzTarget kFuzzType1{"type1", runPostScript, type1Seeds, fuzzShape::Type1};

@@ -18,15 +18,26 @@ bool print(const std::string& name, fuzzInput input) {
         name);
     const std::string contents[] = {fuzzImagePath(name) + mask,
                                     fuzzImagePath(name, "TileMode='FlipXY' Transform='0.8,0.6,-0.6,0.8,9,0'"),
-                                    fuzzImagePath(name, "Transform='0,0.1,0.1,0,4,4'")};
+                                    fuzzImagePath(name, "Transform='0,0.1,0.1,0,4,4'"),
+                                    fuzzImagePath(name, "TileMode='Tile' Transform='0.02,0,0,0.02,0,0'"),
+                                    fuzzImagePath(name, "Opacity='0.5' Transform='0.2,0,0.1,-0.3,9,30'")};
     testPackage job(kFuzzStored);
-    job.part(name, fuzzText(input)).page(testPageMarkup(64, 64, contents[input.size() % 3]), {name});
+    job.part(name, fuzzText(input)).page(testPageMarkup(64, 64, contents[input.size() % std::size(contents)]), {name});
     return fuzzPrint(job.bytes(), input.size());
 }
 
 testRaster noise(int channels, int depth) { return testRaster::noise(9, 7, channels, depth); }
 
 fuzzBytes grayProfile() { return fuzzBuiltInProfile("sGray.icm"); }
+
+// Bytes that all name a filter, and more than enough of them: pixel data for whatever small header comes before it.
+testPng::Chunk anyPixels() {
+    fuzzBytes data(6000);
+    for (size_t i = 0; i < data.size(); ++i) {
+        data[i] = uint8_t(i % 17 % 5);
+    }
+    return {"IDAT", testDeflate(data)};
+}
 
 fuzzSeeds pngSeeds() {
     const testPng files[] = {
@@ -44,6 +55,8 @@ fuzzSeeds pngSeeds() {
         {.raster = noise(3, 8), .chunks = {{"pHYs", {0, 0, 14, 0, 0, 0, 20, 0, 1}}, {"tRNS", {0, 1, 0, 2, 0, 3}}}},
         {.raster = noise(3, 16), .chunks = {{"gAMA", testBigEndian({45455})}}},
         {.raster = noise(4, 8), .interlaced = true},
+        {.raster = noise(1, 8), .chunks = {{"tRNS", {0, 1}}, anyPixels()}},
+        {.raster = noise(1, 8), .palette = noise(3, 8).bytes(), .chunks = {anyPixels()}, .interlaced = true},
     };
     fuzzSeeds seeds;
     for (const testPng& file : files) {

@@ -56,6 +56,27 @@ fuzzBytes compatibilityMarkupInUtf16() {
     return testPackage(kFuzzStored).page(wide).bytes();
 }
 
+// Relationships of the rarer kinds, a remote dictionary and an obfuscated font.
+fuzzBytes relatedParts() {
+    const std::string font = "/00000000-0000-0000-0000-000000000000.odttf";
+    const std::string content =
+        "<FixedPage.Resources><ResourceDictionary Source='/r.dict'/></FixedPage.Resources>"
+        "<Glyphs FontUri='" +
+        font +
+        "' FontRenderingEmSize='9' OriginX='0' OriginY='9' Indices='1' Fill='#000000'/>"
+        "<mc:AlternateContent xmlns:mc='http://schemas.openxmlformats.org/markup-compatibility/2006' xmlns:v='urn:v'>"
+        "<mc:Choice Requires='v'/><mc:Fallback><Canvas mc:Ignorable='v' mc:ProcessContent='v:a'><v:a/></Canvas>"
+        "</mc:Fallback></mc:AlternateContent>";
+    return testPackage(kFuzzStored)
+        .rootRelationship({kOpcRelationThumbnail, "/t.png"})
+        .part("/t.png", testPng{testRaster::noise(1, 1, 1, 8)}.bytes())
+        .part("/r.dict", "<ResourceDictionary xmlns='http://schemas.microsoft.com/xps/2005/06'/>")
+        .part(font, fuzzSmallOpenType())
+        .contentType("/r.dict", opcPartType_t::ResourceDictionary)
+        .page(testPageMarkup(16, 16, content), {"/r.dict", font})
+        .bytes();
+}
+
 fuzzSeeds seeds() {
     return {twoDocuments(testPackage(kFuzzStored)),
             twoDocuments(testPackage(kFuzzStored).interleaved()),
@@ -63,9 +84,10 @@ fuzzSeeds seeds() {
             twoDocuments(testPackage({.descriptor = true})),
             twoDocuments(testPackage({.descriptor = true, .zip64 = true}).interleaved()),
             piecesAndDiscards(),
+            relatedParts(),
             compatibilityMarkupInUtf16()};
 }
 
 }  // namespace
 
-const fuzzTarget kFuzzPackage{"package", run, seeds};
+const fuzzTarget kFuzzPackage{"package", run, seeds, fuzzShape::Archive};

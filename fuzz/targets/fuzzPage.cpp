@@ -20,6 +20,7 @@ std::string ticketFor(size_t variant, const std::string& folder) {
                    testFeature("zel:DocumentOverlay", "zel:Create",
                                testScored("zel:Directory", folder) + testScored("zel:FileExtension", "xps") +
                                    testScoredRef("zel:Name", "zel:DocumentName"));
+        case 4: return testFeature("psk:PageOrientation", "psk:Landscape") + testResolution(300);
         default: return "";
     }
 }
@@ -90,6 +91,21 @@ constexpr const char* kContents[] = {
  Viewport="4,4,50,50" ViewboxUnits="Absolute" ViewportUnits="Absolute" TileMode="Tile"><VisualBrush.Visual>
 <Glyphs FontUri="/f.ttf" FontRenderingEmSize="9" OriginX="0" OriginY="8" UnicodeString="D" Fill="#000000"/>
 </VisualBrush.Visual></VisualBrush></Path.Fill></Path>)",
+    R"(<Path><Path.RenderTransform><MatrixTransform Matrix="1,0,0,1,2,2"/></Path.RenderTransform><Path.Clip>
+<PathGeometry Figures="M 0,0 L 60,9 30,60 Z" FillRule="EvenOdd"/></Path.Clip><Path.OpacityMask>
+<SolidColorBrush Color="#80000000"/></Path.OpacityMask><Path.Fill><LinearGradientBrush MappingMode="Absolute"
+ StartPoint="0,9" EndPoint="0,30" SpreadMethod="Pad"><LinearGradientBrush.Transform>
+<MatrixTransform Matrix="1,0,0,1,0,0"/></LinearGradientBrush.Transform><LinearGradientBrush.GradientStops>
+<GradientStop Color="ContextColor /rgb.icc 1,0.9,0.1,0.1" Offset="-0.5"/><GradientStop Color="#000000" Offset="1"/>
+</LinearGradientBrush.GradientStops></LinearGradientBrush></Path.Fill><Path.Data><PathGeometry
+ Figures="M 0,0 H 60 V 60 H 0 Z"><PathGeometry.Transform><MatrixTransform Matrix="1,0,0,1,0,0"/>
+</PathGeometry.Transform></PathGeometry></Path.Data></Path>)",
+    R"(<Path Data="M 0,0 H 60 V 60 H 0 Z"><Path.Fill><VisualBrush Viewbox="0,0,4,4" Viewport="0,0,0.5,0.5"
+ ViewboxUnits="Absolute" ViewportUnits="Absolute" TileMode="FlipX"><VisualBrush.Visual>
+<Path Fill="#202020" Data="M 0,0 H 3 V 3 Z"/></VisualBrush.Visual></VisualBrush></Path.Fill></Path>
+<Path Data="M 0,0 H 30 V 30 Z"><Path.Fill><VisualBrush Viewbox="0,0,9,9" Viewport="4,4,20,20" ViewboxUnits="Absolute"
+ ViewportUnits="Absolute" TileMode="None"><VisualBrush.Visual><Path Fill="#FFFFFF" Data="M 0,0 H 9 V 9 H 0 Z"/>
+</VisualBrush.Visual></VisualBrush></Path.Fill></Path>)",
     R"(<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" xmlns:v="urn:v">
 <mc:Choice Requires="v"><v:Circle/></mc:Choice><mc:Fallback><Canvas mc:Ignorable="v" mc:ProcessContent="v:Group" v:a="1">
 <v:Group><Path Fill="#808080" Data="M 0,0 H 9 V 9 Z"/></v:Group></Canvas></mc:Fallback></mc:AlternateContent>)",
@@ -101,6 +117,7 @@ fuzzSeeds seeds() {
     contents.push_back(fuzzImagePath("/a.png", "TileMode='Tile' Transform='0.8,0.6,-0.6,0.8,9,0' Opacity='0.5'"));
     contents.push_back(fuzzImagePath("/i.jpg", "TileMode='FlipX' Transform='0,0.1,0.1,0,0,0'"));
     contents.push_back(fuzzImagePath("/i.tif", "TileMode='FlipXY' Transform='-1,0,0,1,0,0'"));
+    contents.push_back(fuzzImagePath("/a.png", "TileMode='Tile' Transform='0.02,0,0,0.02,0,0'"));
     fuzzSeeds pages;
     for (const std::string& content : contents) {
         pages.push_back(testBytes(testPageMarkup(64, 64, content)));
@@ -110,4 +127,4 @@ fuzzSeeds seeds() {
 
 }  // namespace
 
-const fuzzTarget kFuzzPage{"page", run, seeds, true};
+const fuzzTarget kFuzzPage{"page", run, seeds, fuzzShape::Markup};

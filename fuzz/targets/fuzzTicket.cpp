@@ -18,7 +18,9 @@ bool run(fuzzInput input) {
     const size_t levels = input.size() % 5;
     const std::string_view ticket = fuzzText(input);
     const std::string plain = testTicket(testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge"));
+    static const fuzzBytes profile = fuzzBuiltInProfile("sRGB.icm");
     testPackage job(kFuzzStored);
+    job.part("/rgb.icc", profile);
     job.jobTicket(levels == 0 ? plain : ticket).document(levels <= 1 ? ticket : "");
     job.page(page(48, 64)).page(page(64, 48), {}, levels == 2 ? ticket : "").page(page(48, 64));
     job.document().page(page(48, 64));
@@ -97,6 +99,20 @@ std::vector<std::string> layouts() {
         testFeature("zel:DocumentCoverFront", "zel:PrintBoth", "", paper) +
             testFeature("zel:DocumentCoverBack", "zel:BlankCover", "", paper) +
             testFeature("zel:DocumentInterleaves", "zel:DuplicateInterleaves", "", paper),
+        Settings().with("psk:SourceColorProfileURI", "/rgb.icc").feature("psk:PageSourceColorProfile", "psk:RGB") +
+            Settings().with("psk:URI", "/rgb.icc").feature("psk:PageBlendColorSpace", "psk:ICCProfile") +
+            Settings()
+                .with("psk:DestinationColorProfileEmbedded", "AAAA")
+                .feature("psk:PageDestinationColorProfile", "psk:Application") +
+            testFeature("psk:PageDeviceColorSpaceUsage", "psk:MatchToDefault") +
+            testParameter("psk:PageDeviceColorSpaceProfileURI", "/rgb.icc") +
+            testElement("Property", "zel:JobEpdPrinterAddress", testValue("string", "a")) +
+            testFeature("zel:DocumentPSFormat", "zel:Normal") + testParameter("zel:DocumentPSContrast", 5),
+        testFeature(
+            "zel:DocumentCoverBack", "zel:PrintFront", "",
+            paper + testFeature("zel:MediaSize", "psk:CustomMediaSize",
+                                testScored("zel:MediaSizeWidth", 20000) + testScored("zel:MediaSizeHeight", 9000))) +
+            testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge"),
         exception("zel:DocumentMediaException1", "", "zel:SpecifiedPages", paper) + duplex,
         exception("zel:DocumentBlankSheetException1", "zel:AfterExceptionPages", "zel:OddPages", paper),
         testFeature("psk:PageOutputColor", "psk:Monochrome",
@@ -138,6 +154,10 @@ std::vector<std::string> contents() {
                      placed("zel:Center") + testFeature("zel:Usage", "zel:FirstPageOnly")),
         text.feature("psk:PageWatermark", "psk:Text", placed("zel:Tiled") + testFeature("zel:Outline", "zel:On")),
         testFeature("zel:DocumentOverlay", "zel:Include", "", testFeature("zel:Overlay", "", overlay)),
+        testFeature("zel:DocumentOverlayException1", "zel:IncludeOddEven", "",
+                    testFeature("zel:Overlay", "", overlay) + testFeature("zel:Overlay2", "", overlay) +
+                        testFeature("zel:Layering", "zel:Underlay") +
+                        testFeature("zel:ExceptionUsage", "zel:OddPages")),
     };
 }
 
@@ -153,4 +173,4 @@ fuzzSeeds seeds() {
 
 }  // namespace
 
-const fuzzTarget kFuzzTicket{"ticket", run, seeds, true};
+const fuzzTarget kFuzzTicket{"ticket", run, seeds, fuzzShape::Markup};

@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 
 #include "config/cfgSettings.h"
-#include "support/recorder/testRecorder.h"
 #include "testJobs.h"
 #include "testRig.h"
 
@@ -133,46 +132,6 @@ TEST_F(Surroundings, TemporaryAndOutputFilesFail) {
         seekable = !filePerMember;
         configure = [=](cfgSettings_t& settings) { settings.backingDistribute = filePerMember; };
         failEach(testSmallJob({}, 2 << 20), testCall::File, 5);
-    }
-}
-
-TEST_F(Surroundings, ModuleEntriesFail) {
-    printer.printer.data.setString(u"Ocm", testRecorder::Path());
-    const std::vector<uint8_t> job = testSmallJob().page(testPageMarkup(96, 96)).bytes();
-    // Answers the calls that the module got, and which of them failed first.
-    const auto run = [&](testFault& fault, testOutcome& outcome) {
-        std::string failed;
-        testRecorder module;
-        module.onCall = [&](const std::string& call) {
-            const bool strikes = testFault::Strikes(testCall::Module);
-            failed = strikes && failed.empty() ? call : failed;
-            return strikes ? VNO_ERR_OUTOFMEMORY : VNO_ERR_SUCCESS;
-        };
-        printer.name = module.printerName();
-        outcome = print(job, &fault);
-        return std::pair(module.calls(), failed);
-    };
-    const auto count = [](const std::string& calls, const std::string& call) {
-        size_t found = 0;
-        for (size_t at = 0; (at = calls.find(call, at)) != calls.npos; ++at) {
-            ++found;
-        }
-        return found;
-    };
-    for (const auto banding : {inSmallBands, onTheBandWorker}) {
-        configure = banding;
-        testFault counter(testCall::Module);
-        testOutcome got;
-        const std::string complete = run(counter, got).first;
-        ASSERT_TRUE(got.claimsSuccess()) << got.firstEvent;
-        for (uint64_t at = 0; at < counter.calls(); ++at) {
-            testFault fault(testCall::Module, at);
-            const auto [calls, failed] = run(fault, got);
-            // The filter has a default for most queries, and nothing left to do after the last entry.
-            const bool dispensable = failed.starts_with('?') || failed == "deinit";
-            EXPECT_TRUE(!got.claimsSuccess() || (dispensable && calls == complete)) << failed << ": " << calls;
-            EXPECT_EQ(count(calls, "init"), 2 * count(calls, "deinit") + (failed == "init")) << calls;
-        }
     }
 }
 

@@ -158,7 +158,8 @@ struct testRecorderEntries {
 };
 
 testRecorder::testRecorder()
-    : testRecorderLink_t{testRecorderEntries::initialize, [](testRecorderLink_t* link) { Of(link).note("deinit"); }} {}
+    : testRecorderLink_t{testRecorderEntries::initialize,
+                         [](testRecorderLink_t* link) { return Of(link).note("deinit"); }} {}
 
 std::u16string testRecorder::Path(std::string_view form) {
     return palToUtf16(testBinPath(cmnFormat("../tests/%s.so", form)));

@@ -41,7 +41,6 @@ VNO_API VnxErrDiff_t* VnxErrDiffExtCreate(void) {
 #ifndef RECORDER_BROKEN
 int32_t VnoDeinitialize(void* context) {
     testRecorderLink_t* link = context;
-    link->deinitialize(link);
-    return VNO_ERR_SUCCESS;
+    return link->deinitialize(link);
 }
 #endif

@@ -6,5 +6,5 @@
 typedef struct testRecorderLink_t {
     int32_t (*initialize)(struct testRecorderLink_t* link, const VnxHelperTable* helpers, void* helperContext,
                           VnoModuleTable* table);
-    void (*deinitialize)(struct testRecorderLink_t* link);
+    int32_t (*deinitialize)(struct testRecorderLink_t* link);
 } testRecorderLink_t;
