@@ -80,7 +80,7 @@ private:
     }
 
     bool StreamProcess(cmnStream& source, Run run) noexcept {
-        try {
+        const auto process = [&] {
             // Each of these is known to the ones below it, and so must outlive them.
             const std::unique_ptr<gphOut> output = outputCreate();
             const std::unique_ptr<gphFontRip> fontRip = fontRipCreate(*output);
@@ -94,12 +94,8 @@ private:
                 xpsErrorLog::attach(log_, package);
             }
             return package.process(consumer) && (run == Run::ErrorPage || isIntact(archive));
-        } catch (const std::exception& exception) {
-            if (!progress_.cancelled()) {
-                cmnErrorLog::RecordCaught(cmnErrorCategory::Filter, kStreamProcess, exception);
-            }
-            return false;
-        }
+        };
+        return xpsGuarded(kStreamProcess, process, cmnErrorCategory::Filter);
     }
 
     // The pages have been printed by now, so a mismatch that has been described does not fail the job.

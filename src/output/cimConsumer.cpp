@@ -8,6 +8,7 @@
 #include "output/cimPageColor.h"
 #include "output/cimTicketData.h"
 #include "pipeline/parts/xpsDocument.h"
+#include "pipeline/xpsMessage.h"
 #include "pipeline/xpsPackage.h"
 #include "printticket/features/ptPageFeatures.h"
 #include "xaml/passes/xamlPagePasses.h"
@@ -50,18 +51,13 @@ cimConsumer::cimConsumer(gphOut& out, uint32_t jobId, cfgBase& settings, gphMemM
 
 cimConsumer::~cimConsumer() { out_.consumerSet(nullptr); }
 
-// A cancelled job is not a failed one: what it throws is not recorded.
 template <class Action>
 bool cimConsumer::contained(const char* function, Action action) {
-    try {
+    const auto run = [&] {
         action();
         return true;
-    } catch (const std::exception& exception) {
-        if (!progress_.cancelled()) {
-            cmnErrorLog::RecordCaught(cmnErrorCategory::Filter, function, exception);
-        }
-        return false;
-    }
+    };
+    return xpsGuarded(function, run, cmnErrorCategory::Filter);
 }
 
 bool cimConsumer::reset() {

@@ -104,14 +104,14 @@ ptTicket* xpsPackage::ticketDerive(const ptTicket* source, cmnStringA what,
 }
 
 bool xpsPackage::process(xpsConsumer& consumer) {
-    try {
+    const auto deliver = [&]() -> std::optional<bool> {
         if (overrideTicketLoad() && !progress().cancelled() && digest() && processRuns(consumer)) {
             return consumer.reset();
         }
-    } catch (const std::exception& exception) {
-        if (!progress().cancelled()) {
-            cmnErrorLog::RecordCaught(cmnErrorCategory::Package, kProcess, exception);
-        }
+        return std::nullopt;
+    };
+    if (const std::optional<bool> reset = xpsGuarded(kProcess, deliver)) {
+        return *reset;
     }
     return xpsGuarded(kProcess, [&] {
         consumer.close();

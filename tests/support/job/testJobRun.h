@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "common/cmnErrorWatch.h"
 #include "common/cmnProgress.h"
 #include "config/cfgBase.h"
 #include "package/zip/opcArchiveZip.h"
@@ -48,6 +49,7 @@ struct testJobRun {
     testErrorLog log;
     cfgBase config;
     cmnProgress progress;
+    cmnErrorMute mute{progress};
     xmlNamespaceTbl namespaces;
     xpsPartFactory factory;
     opcArchiveZip archive;
