@@ -1,5 +1,6 @@
 #include "common/cmnByteView.h"
 #include "common/cmnOwnership.h"
+#include "output/cimMedia.h"
 #include "output/cimOutBmp.h"
 #include "platform/palHost.h"
 #include "support/basic/testFolders.h"
@@ -155,6 +156,40 @@ TEST(cimOutBmp, WritesEachSideAsAWholeSheetInThePagesOrientation) {
     palHostSet({.tempFolder = folder.path("missing").c_str()});
     EXPECT_FALSE(print.run(testJob("x")));
     EXPECT_THAT(print.log, HasSubstr("Out module failed on band delivery; err: 6"));
+}
+
+TEST(cimOutBmp, FileNamesFollowTheJobNumberAndTheBandCounter) {
+    const testFolder folder;
+    const cmnScopeExit restore([] { palHostSet({}); });
+    palHostSet({.tempFolder = folder.path().c_str()});
+    testPrint print;
+    uint32_t bands = 5;
+    print.makeOut = [&](cfgBase& settings) {
+        auto out = std::make_unique<cimOutBmp>(settings, bands);
+        EXPECT_TRUE(out->oneBandPerSide() && out->jobNumberSet(7) && out->bandCounterReset());
+        return out;
+    };
+    ASSERT_TRUE(print.run(testJob("x"))) << print.log;
+    EXPECT_THAT(folder.list(), ElementsAre("job007.sht00.0.00.bmp"));
+}
+
+TEST(cimDeviceTransform, TurnsAWidePageOntoAnUprightSheetEitherWay) {
+    gphMediaFormat_t media{};
+    media.resolution = {96, 96};
+    media.sheetWidth = 48;
+    media.sheetHeight = 96;
+    testConsumer consumer;
+    consumer.describe = [&](xpsPage& page) {
+        const auto placed = [&](bool clockwise) {
+            const cmnMatrix_t m = cimDeviceTransform(media, page, nullptr, true, clockwise);
+            return cmnFormat("%d,%d", cmnRound(10 * m.m11 + 3 * m.m21 + m.dx), cmnRound(10 * m.m12 + 3 * m.m22 + m.dy));
+        };
+        return placed(true) + " " + placed(false);
+    };
+    testPackage job;
+    job.page(testPageMarkup(96, 48, ""));
+    ASSERT_TRUE(testJobRun(job).package.process(consumer));
+    EXPECT_THAT(consumer.calls, HasSubstr("( 45,10 3,86 )"));
 }
 
 TEST(pnmout, WritesEverySideWhateverItsBandsAndPadding) {

@@ -8,6 +8,7 @@
 #include "support/job/testTicket.h"
 #include "support/package/testTrickleStream.h"
 #include "xaml/xamlFixedPage.h"
+#include "xaml/xpsResourceDict.h"
 
 namespace {
 
@@ -226,6 +227,25 @@ TEST(xpsPage, MergedPagesLoadTheirOwnPartsAndKeepOnlyTheResourcesInUse) {
     EXPECT_EQ(sheet.root().firstChild()->firstChild()->type(), xamlNodeType::Canvas);
     EXPECT_THAT(sheet.related(),
                 testing::ElementsAre(nullptr, nullptr, run.cache.find(u"/Documents/2/Pages/used.dict")));
+}
+
+TEST(xpsResourceDict, IsWrittenOnceAndReadsBack) {
+    const auto written = std::make_shared<cmnStreamVector>();
+    {
+        testJobRun source(testPackage().part(
+            "/r.dict", "<ResourceDictionary " + kXps +
+                           " xmlns:x='http://schemas.microsoft.com/xps/2005/06/resourcedictionary-key'>"
+                           "<SolidColorBrush x:Key='ink' Color='#FF0000'/></ResourceDictionary>"));
+        testJobRun target(written, opcZipMode::Write);
+        xpsResourceDict part(u"/r.dict", source.package);
+        EXPECT_FALSE(part.write(target.package));
+        ASSERT_TRUE(part.digest() && part.write(target.package) && part.write(target.package)) << target.log.text();
+        ASSERT_TRUE(target.archive.close());
+    }
+    testJobRun run(std::make_shared<cmnStreamMem>(written->bytes()));
+    xpsResourceDict part(u"/r.dict", run.package);
+    ASSERT_TRUE(part.digest()) << run.log.text();
+    EXPECT_TRUE(part.dictionary()->lookup(u"ink"));
 }
 
 TEST(xpsDocument, CanBeWrittenWhilePagesAreStillBeingAdded) {

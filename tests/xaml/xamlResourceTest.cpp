@@ -1,8 +1,11 @@
 #include <gmock/gmock.h>
 
+#include "common/stream/cmnStreamMem.h"
 #include "support/page/testPage.h"
+#include "xaml/markup/xamlStWrite.h"
 #include "xaml/xamlFactory.h"
 #include "xaml/xpsResourceDict.h"
+#include "xml/xmlWriter.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -141,6 +144,22 @@ TEST_F(RemoteDictionary, ServesPageAfterPageAndGivesItsReferencesBack) {
     EXPECT_EQ(profile.references(), idle);
     page.package().cache().erase(part);
     EXPECT_EQ(profile.references(), 0u);
+}
+
+TEST_F(RemoteDictionary, IsCollectedAsAWholeAndOtherPartsOnce) {
+    ASSERT_TRUE(part.digest()) << page.log.text();
+    page.part().relatedAdd(part);
+    xpsProfile& own = page.addPart<xpsProfile>(u"/own.icc", page.package());
+    own.setColorSpace(kRgbSignature);
+    const std::string ownUser = R"(<Path Fill="ContextColor /own.icc 1,0,0" Data="M0,0 H8 V8 Z"/>)";
+    const auto root = page.parse(source + "<Canvas>" + ownUser + ownUser + "</Canvas>");
+    part.seqReset();
+    own.seqReset();
+
+    xmlWriter writer(std::make_shared<cmnStreamVector>(), cmnEncoding::Utf8, page.package().namespaces(), false, false);
+    xamlStWrite state(writer, page.config, true);
+    root->collectParts(state);
+    EXPECT_THAT(state.parts(), testing::UnorderedElementsAre(&part, &own));
 }
 
 TEST_F(RemoteDictionary, Refusals) {

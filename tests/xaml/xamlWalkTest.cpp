@@ -104,3 +104,12 @@ TEST_F(xamlWalk, OnlyIdleCanvasesAreFlattened) {
     walk({xamlCanvas::OptiFlatten});
     EXPECT_EQ(walk({trace}), "1@0 2@0 3@0 100@0 100@0 ");
 }
+
+TEST_F(xamlWalk, CullingReachesIntoCanvases) {
+    root = page.parse(R"(<Canvas Opacity="0.03"><Path Opacity="0.01" Fill="#000000" Data="M0,0 H8 V8 Z"/>
+                                                <Path Opacity="0.02" Fill="#000000" Data="M30,0 H38 V8 Z"/></Canvas>
+                         <Path Opacity="0.04" Fill="#000000" Data="M0,30 H8 V38 Z"/>)");
+    root->bounds({}, {0, 0, 64, 64});
+    root->cull({0, 0, 20, 20});
+    EXPECT_EQ(walk({trace}), "1@0 3@0 100@0 ");
+}

@@ -5,6 +5,7 @@
 #include "image/gphImage.h"
 #include "support/image/testImageFiles.h"
 #include "support/page/testPage.h"
+#include "xaml/brush/xamlTiledBrush.h"
 #include "xaml/xamlFactory.h"
 
 using testing::HasSubstr;
@@ -319,6 +320,31 @@ TEST(xamlImageBrush, BlendsTheAlphaOfItsImage) {
         EXPECT_LE(testColorDistance(picture.at(24, 8), mixed(kGreen, kBlue, 0.5)), 2) << attributes;
         EXPECT_EQ(picture.at(24, 24), kGreen);
     }
+}
+
+TEST(xamlImageBrush, IsNoLongerSharedOnceItsImageIsToBeConverted) {
+    Page page;
+    const auto root = page.parse(resources(imageBrush(R"(x:Key="b" Viewbox="0,0,1,1" Viewport="0,0,1,1")")) +
+                                 R"(<Canvas><Path Fill="{StaticResource b}" Data="M0,0 H8 V8 Z"/></Canvas>)");
+    page.config.settings().convertImages = true;
+    for (const cfgImageFormat source : {cfgImageFormat::Tiff, cfgImageFormat::Png}) {
+        page.config.settings().imageTargets[size_t(source)].formats[0] = cfgImageFormat::Jpeg;
+        root->prepareImages(page.config);
+        EXPECT_EQ(root->firstChild()->firstChild()->slot(xamlRole::Fill)->isShared(), source != cfgImageFormat::Png);
+    }
+}
+
+TEST(xamlTiledBrush, AFilledTileKeepsWithinItsMask) {
+    testPage page;
+    page.draw(solid(0xFF000000, 0, 0, 1, 1));
+    const gphFormat_t& format = page.colorMgr().formats().mask;
+    gphBitmapFeral target(format, {0, 0, 8, 1}), mask(format, {0, 0, 8, 1});
+    target.clear(false);
+    mask.clear(false);
+    mask.fillRect({3, 0, 8, 1});
+    xamlTiledBrush::fillTile(target, {0, 0, 1, 1}, nullptr);
+    xamlTiledBrush::fillTile(target, {2, 0, 6, 1}, &mask);
+    EXPECT_EQ(target.plane(0).data[0], 0b1001'1100);
 }
 
 TEST(xamlImageBrush, NamesItsImageAndProfile) {

@@ -4,6 +4,7 @@
 
 #include "support/page/testPage.h"
 #include "xaml/path/xamlPath.h"
+#include "xaml/xamlStDraw.h"
 
 namespace {
 
@@ -162,4 +163,20 @@ TEST(PathDraw, ATileFarFromThePageKeepsItsCurvesAndDashes) {
     const testPicture near = page.draw(cmnFormat(content, 0));
     EXPECT_GT(near.count(kRed), 1500u);
     EXPECT_LT(page.draw(cmnFormat(content, 3200)).differences(near), 20u);
+}
+
+TEST(xamlGeometry, AClipMaskHoldsTheRunsFromItsFirstColumnOn) {
+    testPage page;
+    page.draw(R"(<Path Fill="#000000" Data="M0,0 H8 V8 Z"/>)");
+    const xamlDevice_t device{page.colorMgr(), page.config, page.progress};
+    xamlStDraw state(device);
+    xamlGeometry square(cmnRectF_t{1, 0, 6, 5});
+    const cmnRect_t row{0, 2, 8, 3};
+    const auto clip = square.makeClip(row, state, 3);
+    ASSERT_TRUE(clip);
+    gphBitmapFeral bits(state.formats().mask, row);
+    bits.clear(false);
+    bits.ropBlit(*clip, row, gphRop::Copy);
+    EXPECT_EQ(bits.plane(0).data[0], 0b0001'1100);
+    EXPECT_FALSE(square.makeClip({0, 6, 8, 7}, state));
 }
