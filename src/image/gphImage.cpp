@@ -1,7 +1,7 @@
 #include "image/gphImage.h"
 
 #include "common/cmnByteView.h"
-#include "image/codec/xpsImageCore.h"
+#include "image/codec/xpsImageRowCore.h"
 #include "image/gphImageClrCnvrted.h"
 #include "image/gphImageTransformed.h"
 #include "package/opc/opcPackage.h"
@@ -11,6 +11,18 @@
 namespace {
 
 constexpr uint32_t kWholeImageLevel = 112;
+constexpr uint64_t kWorldWork = 8'000'000, kWorldBytes = 320 << 10;
+// Of the windows, and of the converted copies, of one image. They are searched for each brush in each band.
+constexpr size_t kMaxKept = 32;
+
+uint64_t sizeOf(const gphFormat_t& format, const cmnRect_t& rect) {
+    return format.storageSize(uint32_t(rect.width()), uint32_t(rect.height()));
+}
+
+// On a multiple of 8 pixels, a plane of any depth starts with a whole byte.
+cmnRect_t alignedWithin(const cmnRect_t& rect, const xpsImageGrid_t& grid) {
+    return cmnRect_t{rect.left & ~7, rect.top, rect.right, rect.bottom}.intersected(grid.bounds());
+}
 
 struct Profile_t {
     xpsProfile* part;
@@ -34,26 +46,29 @@ Profile_t profileFor(gphAssumedProfile assumed, const gphColorMgr& colorMgr) {
 }  // namespace
 
 gphImage::gphImage(gphMemMgr& memMgr, cmnStringView name, opcPartType_t type, opcPackage& package,
-                   gphColorMgr& colorMgr)
-    : xpsImage(name, type, package),
+                   gphColorMgr& colorMgr, std::shared_ptr<xpsImageBudget> budget)
+    : xpsImage(name, type, package, std::move(budget)),
       memMgr_(memMgr),
       colorMgr_(colorMgr),
-      whole_(memMgr, kWholeImageLevel),
-      window_(memMgr, kWholeImageLevel) {}
+      whole_(memMgr, kWholeImageLevel) {}
 
 gphImage::gphImage(gphMemMgr& memMgr, cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package,
-                   gphColorMgr& colorMgr)
-    : xpsImage(name, std::move(stream), type, package),
+                   gphColorMgr& colorMgr, std::shared_ptr<xpsImageBudget> budget)
+    : xpsImage(name, std::move(stream), type, package, std::move(budget)),
       memMgr_(memMgr),
       colorMgr_(colorMgr),
-      whole_(memMgr, kWholeImageLevel),
-      window_(memMgr, kWholeImageLevel) {}
+      whole_(memMgr, kWholeImageLevel) {}
 
 gphImage::~gphImage() = default;
 
+gphImage::Window_t::Window_t(const xpsImageGrid_t& of, gphMemMgr& memMgr)
+    : grid(of), pixels(memMgr, kWholeImageLevel) {}
+
 void gphImage::setPriorities(uint32_t own, uint32_t converted) {
     whole_.setPriority(own);
-    window_.setPriority(own);
+    for (Window_t& window : windows_) {
+        window.pixels.setPriority(own);
+    }
     for (const auto& copy : converted_) {
         copy->setPriority(converted);
     }
@@ -122,6 +137,12 @@ xpsProfile* gphImage::loadEmbedded() {
         return nullptr;
     }
     xpsProfile* profile = colorSpace == cmnTag("sRGB") ? colorMgr_.profileSrgb() : own;
+    if (profile->id() == kGphProfileNone) {
+        // Colour management builds a table for it, and keeps that.
+        const uint64_t scale = channels > 3 ? 8 : 1;
+        spend(kWorldWork * scale);
+        worldClaim_.set(*this, kFunction, kWorldBytes * scale);
+    }
     if (colorMgr_.addProfile(profile) == kGphProfileNone) {
         xpsImageThrow(cmnErrorCode::Failure, kFunction, "Failed to add embedded color profile.");
     }
@@ -167,19 +188,19 @@ void gphImage::syncProfile() {
     transformed_.clear();
     converted_.clear();
     whole_.reset();
-    window_.reset();
+    windows_.clear();
     palette_.reset();
 }
 
-cmnRect_t gphImage::sourceRect(const cmnRect_t& needed) {
-    const cmnRect_t all = bounds();
-    const uint64_t bytes = loadFormat().storageSize(uint32_t(all.right), uint32_t(all.bottom));
-    // An image that has been purged once would only push out whatever took its place.
-    if (bytes <= memMgr_.budget() && (!whole_.exists() || whole_.isValid() || bytes <= memMgr_.available())) {
-        return all;
-    }
-    // On a multiple of 8 pixels, a plane of any depth starts with a whole byte.
-    return cmnRect_t{needed.left & ~7, needed.top, needed.right, needed.bottom}.intersected(all);
+// What has been purged once would only push out whatever took its place, unless it is small.
+bool gphImage::hasRoomFor(uint64_t bytes, bool wasPurged) const {
+    return bytes <= (wasPurged ? std::max(memMgr_.available(), memMgr_.budget() / 16) : memMgr_.budget());
+}
+
+bool gphImage::keepsWhole() { return whole_.isValid() || hasRoomFor(sizeOf(loadFormat(), bounds()), whole_.exists()); }
+
+uint64_t gphImage::bytesOf(const cmnRect_t& rect, uint32_t copyBits) {
+    return sizeOf(loadFormat(), rect) + uint64_t(rect.width()) * uint64_t(rect.height()) * copyBits / 8;
 }
 
 xpsImageBuffer_t gphImage::bufferOf(const gphBitmap& bitmap, uint32_t plane) {
@@ -222,52 +243,103 @@ void gphImage::describeDecoded(gphPlane_t& color) {
     color.flags.set(gphPlaneFlag::Premultiplied, header().format.has(XPS_IMGFMT_PREMULTIPLIED));
 }
 
-// A decoder can go on, but it goes back only by starting again. When the bands make it do so, because the image is
-// turned, flipped or interlaced, this takes in what the next bands will want, as far as there is room.
-cmnRect_t gphImage::windowAround(const cmnRect_t& rect) {
-    const cmnRect_t last = std::exchange(lastRect_, rect);
-    const bool goesOn = rect.top >= last.top + last.height() / 2 && !header().format.has(XPS_IMGFMT_INTERLACED);
-    const uint64_t bytes = format_->storageSize(uint32_t(rect.width()), uint32_t(rect.height()));
-    const auto more = int64_t(memMgr_.budget() / 4 * 3 / std::max<uint64_t>(bytes, 1)) - 1;
-    if (last.isEmpty() || goesOn || more <= 0) {
-        return rect;
+gphImage::Window_t& gphImage::windowOf(const xpsImageGrid_t& grid) {
+    if (const auto known = std::ranges::find(windows_, grid, &Window_t::grid); known != windows_.end()) {
+        windows_.splice(windows_.begin(), windows_, known);
+    } else {
+        if (windows_.size() == kMaxKept) {
+            windows_.pop_back();
+        }
+        windows_.emplace_front(grid, memMgr_);
     }
-    const auto towards = [&](int32_t from, int32_t to, int32_t length) {
-        return to < from ? -more * length : more * length;
-    };
-    const bool sideways = std::abs(rect.left - last.left) > std::abs(rect.top - last.top);
-    cmnRect_t window = rect.united(sideways ? rect.translated(towards(last.left, rect.left, rect.width()), 0)
-                                            : rect.translated(0, towards(last.top, rect.top, rect.height())));
-    window.left &= ~7;
-    return window.intersected(bounds());
+    return windows_.front();
 }
 
-gphBitmapLease gphImage::loadNative(const cmnRect_t& rect) {
-    loadFormat();
-    if (whole_.isValid()) {
-        return whole_.lease();
+// A decoder can go on, but it goes back only by starting again. When the bands make it do so, because the image is
+// turned, flipped, aslant or interlaced, this takes in what the next bands will want, as far as there is room. A small
+// grid is taken whole, for the other brushes that show the image at that size.
+cmnRect_t gphImage::windowAround(const Window_t& window, const cmnRect_t& rect) {
+    const cmnRect_t all = window.grid.bounds(), &last = window.lastNeeded;
+    if (const uint64_t bytes = sizeOf(*format_, all);
+        window.grid != wholeGrid() && bytes <= memMgr_.budget() / 4 && hasRoomFor(bytes, window.pixels.exists())) {
+        return all;
     }
-    if (rect == bounds()) {
-        return decodeInto(&whole_, rect);
+    if (last.isEmpty()) {
+        return rect;
     }
-    if (window_.isValid() && windowRect_.contains(rect)) {
-        lastRect_ = rect;
-        return window_.lease();
+    const int64_t overlap = window.grid.sourceOf(last).bottom - window.grid.sourceOf(rect).top;
+    if (!header().format.has(XPS_IMGFMT_INTERLACED) && rect.top > last.top &&
+        overlap * int64_t(header().format.rowBytes(header().size.width)) <= int64_t(xpsImageRowCore::kRecentBytes)) {
+        return rect;
     }
-    windowRect_ = windowAround(rect);
-    window_.reset();
-    return decodeInto(windowRect_ == rect ? nullptr : &window_, windowRect_);
+    // On every side but those that the bands move away from.
+    const auto grown = [&](int64_t by) {
+        const auto edge = [by](int32_t now, int32_t before, int64_t outwards) {
+            return cmnSaturate<int32_t>(now + ((now - before) * outwards < 0 ? 0 : by * outwards));
+        };
+        return alignedWithin({edge(rect.left, last.left, -1), edge(rect.top, last.top, -1),
+                              edge(rect.right, last.right, 1), edge(rect.bottom, last.bottom, 1)},
+                             window.grid);
+    };
+    int64_t margin = 0;
+    for (int64_t step = 1 << 30; step > 0; step /= 2) {
+        margin += sizeOf(*format_, grown(margin + step)) <= memMgr_.budget() / 4 * 3 ? step : 0;
+    }
+    return grown(margin);
+}
+
+gphBitmapLease gphImage::loadNative(const xpsImageGrid_t& grid, const cmnRect_t& needed) {
+    const cmnRect_t rect = alignedWithin(needed, grid);
+    if (const bool keeps = keepsWhole(); grid == wholeGrid() && (keeps || rect == bounds())) {
+        return whole_.isValid() ? whole_.lease() : decodeInto(&whole_, grid, bounds());
+    }
+    Window_t& window = windowOf(grid);
+    if (window.pixels.isValid() && window.rect.contains(rect)) {
+        window.lastNeeded = rect;
+        return window.pixels.lease();
+    }
+    if (keepsWhole() && (whole_.isValid() || !whole_.exists())) {
+        return sampleWhole(grid, rect);
+    }
+    const cmnRect_t around = windowAround(window, rect);
+    window.lastNeeded = rect;
+    if (around == rect && (rect != grid.bounds() || !hasRoomFor(sizeOf(*format_, rect), false))) {
+        return decodeInto(nullptr, grid, rect);
+    }
+    window.rect = around;
+    window.pixels.reset();
+    return decodeInto(&window.pixels, grid, around);
+}
+
+gphBitmapLease gphImage::sampleWhole(const xpsImageGrid_t& grid, const cmnRect_t& rect) {
+    const gphBitmapLease whole = loadNative(bounds());
+    gphBitmapLease target(new gphBitmapFeral(*format_, rect, memMgr_));
+    for (uint32_t i = 0; i < format_->planeCount; ++i) {
+        const xpsImageSampler sample(grid.columns, rect.left, rect.right, format_->planes[i].bits());
+        spend(sample.work() * uint64_t(rect.height()));
+        for (int32_t y = rect.top; y < rect.bottom; ++y) {
+            sample(target->plane(i).rows().row(y - rect.top), whole->plane(i).rows().row(grid.rows.at(y)));
+        }
+    }
+    describeDecoded(target->plane(0));
+    return target;
 }
 
 // Without a keeper the pixels last as long as the lease.
-gphBitmapLease gphImage::decodeInto(gphImagePixels* keeper, const cmnRect_t& rect) {
+gphBitmapLease gphImage::decodeInto(gphImagePixels* keeper, const xpsImageGrid_t& grid, const cmnRect_t& rect) {
     constexpr const char* kFunction = "gphImage::loadNative";
-    requireMemory(kFunction, format_->storageSize(uint32_t(rect.width()), uint32_t(rect.height())));
+    const uint64_t bytes = sizeOf(*format_, rect);
+    // An image that went beyond the pool stays only until another is decoded.
+    memMgr_.makeRoom(0);
+    xpsImageClaim claim;
+    claim.set(*this, kFunction, keeper && bytes <= memMgr_.budget() ? 0 : bytes);
     try {
         if (gphIsDrawable(header().format)) {
+            spend(bytes / 4);
             gphBitmapLease target =
                 keeper ? keeper->allocate(*format_, rect) : gphBitmapLease(new gphBitmapFeral(*format_, rect, memMgr_));
-            if (decode(rect, bufferOf(*target, 0), bufferOf(*target, 1))) {
+            const xpsImageBuffer_t color = bufferOf(*target, 0), alpha = bufferOf(*target, 1);
+            if (grid == wholeGrid() ? decode(rect, color, alpha) : decodeSampled(grid, rect, color, alpha)) {
                 describeDecoded(target->plane(0));
                 if (keeper) {
                     keeper->setValid();
@@ -284,16 +356,23 @@ gphBitmapLease gphImage::decodeInto(gphImagePixels* keeper, const cmnRect_t& rec
     xpsImageThrow(cmnErrorCode::Failure, kFunction, "decode failed; uri: %ls", name());
 }
 
-gphImageClrCnvrted& gphImage::getClrCnvrted(const gphFormat_t& format, xpsProfile* profile, const cmnRect_t& rect) {
+gphImageClrCnvrted& gphImage::getClrCnvrted(const gphFormat_t& format, xpsProfile* profile, const xpsImageGrid_t& grid,
+                                            const cmnRect_t& needed) {
     syncProfile();
     // An image that is decoded band by band would otherwise leave an entry behind for each band.
-    std::erase_if(converted_, [](const auto& copy) { return !copy->isConverted(); });
+    copyWasPurged_ |= std::erase_if(converted_, [](const auto& copy) { return !copy->isConverted(); }) > 0;
     for (const auto& copy : converted_) {
-        if (copy->serves(format, profile, rect)) {
+        if (copy->serves(format, profile, grid, needed)) {
             return *copy;
         }
     }
-    return *converted_.emplace_back(std::make_unique<gphImageClrCnvrted>(*this, format, profile, rect));
+    if (converted_.size() == kMaxKept) {
+        converted_.erase(converted_.begin());
+        copyWasPurged_ = true;
+    }
+    const bool whole = grid == wholeGrid() && keepsWhole() && hasRoomFor(sizeOf(format, bounds()), copyWasPurged_);
+    return *converted_.emplace_back(std::make_unique<gphImageClrCnvrted>(
+        *this, format, profile, grid, whole ? bounds() : alignedWithin(needed, grid)));
 }
 
 void gphImage::releaseTransformed(gphImageTransformed* transformed, bool cached) noexcept {

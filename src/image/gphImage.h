@@ -1,6 +1,9 @@
 #pragma once
 
+#include <list>
+
 #include "image/codec/xpsImage.h"
+#include "image/codec/xpsImageBudget.h"
 #include "image/gphImageFormat.h"
 #include "image/gphImagePixels.h"
 
@@ -21,9 +24,10 @@ struct gphImageColor_t {
 // A header or pixels that cannot be read are recorded and thrown. To draw it, see gphImageTransformed.
 class gphImage final : public xpsImage {
 public:
-    gphImage(gphMemMgr& memMgr, cmnStringView name, opcPartType_t type, opcPackage& package, gphColorMgr& colorMgr);
+    gphImage(gphMemMgr& memMgr, cmnStringView name, opcPartType_t type, opcPackage& package, gphColorMgr& colorMgr,
+             std::shared_ptr<xpsImageBudget> budget = {});
     gphImage(gphMemMgr& memMgr, cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package,
-             gphColorMgr& colorMgr);
+             gphColorMgr& colorMgr, std::shared_ptr<xpsImageBudget> budget = {});
     ~gphImage() override;
 
     gphMemMgr& memMgr() const { return memMgr_; }
@@ -56,12 +60,22 @@ public:
     // or for another state of the device.
     void syncProfile();
 
-    // What to decode so as to read `needed`: the whole image when there is room to keep it, else little more than that.
-    cmnRect_t sourceRect(const cmnRect_t& needed);
-    // Native pixels that include a rectangle from sourceRect(), at their place in the image.
-    gphBitmapLease loadNative(const cmnRect_t& rect);
-    // The copy that holds such a rectangle in another format; valid until the next call.
-    gphImageClrCnvrted& getClrCnvrted(const gphFormat_t& format, xpsProfile* profile, const cmnRect_t& rect);
+    // Whether the whole image is in memory, or there is room to keep it there.
+    bool keepsWhole();
+    // What a rectangle of native pixels takes, together with a copy that has `copyBits` for each. Beyond kHugeBytes an
+    // operation makes do with a sample. That does not depend on the pool, so it may decide what is printed.
+    uint64_t bytesOf(const cmnRect_t& rect, uint32_t copyBits = 0);
+    static constexpr uint64_t kHugeBytes = 192 << 20;
+    // The grid of all its pixels.
+    xpsImageGrid_t wholeGrid() { return xpsImageGrid_t::Whole(header().size); }
+
+    // Native pixels that include a rectangle, at their place in the image: all of them if keepsWhole(), else few more.
+    gphBitmapLease loadNative(const cmnRect_t& needed) { return loadNative(wholeGrid(), needed); }
+    // The same of a grid, at their place in that.
+    gphBitmapLease loadNative(const xpsImageGrid_t& grid, const cmnRect_t& needed);
+    // The copy that holds them in another format; valid until the next call.
+    gphImageClrCnvrted& getClrCnvrted(const gphFormat_t& format, xpsProfile* profile, const xpsImageGrid_t& grid,
+                                      const cmnRect_t& needed);
 
     // What a gphImageTransformedRef does when it lets go.
     void releaseTransformed(gphImageTransformed* transformed, bool cached) noexcept;
@@ -74,14 +88,26 @@ private:
         bool allOpaque = true;
     };
 
+    // What is kept of one grid of an image that is not kept whole.
+    struct Window_t {
+        Window_t(const xpsImageGrid_t& of, gphMemMgr& memMgr);
+
+        xpsImageGrid_t grid;
+        gphImagePixels pixels;
+        cmnRect_t rect, lastNeeded = cmnRect_t::empty();
+    };
+
     const xpsImageInfo_t& header();
     xpsProfile* loadEmbedded();
     bool fits(xpsProfile* profile);
     void loadPalette();
     void describeDecoded(gphPlane_t& color);
     static xpsImageBuffer_t bufferOf(const gphBitmap& bitmap, uint32_t plane);
-    cmnRect_t windowAround(const cmnRect_t& rect);
-    gphBitmapLease decodeInto(gphImagePixels* keeper, const cmnRect_t& rect);
+    bool hasRoomFor(uint64_t bytes, bool wasPurged) const;
+    Window_t& windowOf(const xpsImageGrid_t& grid);
+    cmnRect_t windowAround(const Window_t& window, const cmnRect_t& rect);
+    gphBitmapLease sampleWhole(const xpsImageGrid_t& grid, const cmnRect_t& rect);
+    gphBitmapLease decodeInto(gphImagePixels* keeper, const xpsImageGrid_t& grid, const cmnRect_t& rect);
     AlphaFacts_t scanAlpha();
     void setPriorities(uint32_t own, uint32_t converted);
 
@@ -90,11 +116,13 @@ private:
     std::optional<gphFormat_t> format_;
     xpsProfile* profile_ = nullptr;             // the one that format_ names; the part cache owns it
     std::optional<gphAssumedProfile> assumed_;  // for an image without a usable profile of its own
+    xpsImageClaim worldClaim_;                  // for the first image with its profile
     std::unique_ptr<gphPalette> palette_;
     std::optional<AlphaFacts_t> alpha_;
     gphImagePixels whole_;
-    gphImagePixels window_;  // of an image that is too large to keep whole
-    cmnRect_t windowRect_, lastRect_ = cmnRect_t::empty();
+    std::list<Window_t> windows_;  // the one used last first
+    std::optional<std::pair<cmnRect_t, cmnColor_t>> lastAverage_;
+    bool copyWasPurged_ = false;
     uint32_t deviceSerial_ = 0;  // that the copies below were made under
     std::vector<std::unique_ptr<gphImageClrCnvrted>> converted_;
     std::vector<std::unique_ptr<gphImageTransformedCached>> transformed_;

@@ -6,6 +6,12 @@
 
 namespace {
 
+using enum xpsImageAxis_t::Pick;
+
+// The most that a pixel takes while it is averaged. A huge viewbox is averaged over a sample.
+constexpr uint32_t kAveragingBits = 64;
+constexpr pixSize_t kAveragedSize{1021, 1021};
+
 // The mean of the rows' means, truncated twice. `share` gives what one row's mean adds to the total.
 template <class Sample, class Share>
 Sample averageChannel(pixConstRows_t rows, const cmnRect_t& rect, uint32_t channel, uint32_t channels, Share share) {
@@ -79,17 +85,26 @@ bool gphImage::getAvgColor(gphImageColor_t& color, const cmnRectF_t& viewbox, xp
     loadFormat();
     syncProfile();
     const cmnRect_t box = gphImageViewbox_t{whole, clipped, header().size}.pixels();
-    const gphBitmapLease native = loadNative(sourceRect(box));
-    try {
-        // A brush's profile has no say over a palette.
-        color = {!native->plane(0).palette && fits(profile) ? profile : profile_, averageOf(*native, box)};
-    } catch (const std::exception& exception) {
-        if (!cmnErrorLog::IsRecorded(exception)) {
-            cmnErrorLog::Record(cmnErrorCategory::Color, cmnErrorCode::Failure, "gphImage::getAvgColor",
-                                "color conversion failed; Exception - %s", exception.what());
+    if (!lastAverage_ || lastAverage_->first != box) {
+        const xpsImageGrid_t grid = bytesOf(box, kAveragingBits) > kHugeBytes
+                                        ? xpsImageGrid_t::Over(box, kAveragedSize, Middle, Middle)
+                                        : wholeGrid();
+        const cmnRect_t rect = grid == wholeGrid() ? box : grid.bounds();
+        const gphBitmapLease native = loadNative(grid, rect);
+        spend(bytesOf(rect, kAveragingBits));
+        try {
+            lastAverage_.emplace(box, averageOf(*native, rect));
+        } catch (const std::exception& exception) {
+            if (!cmnErrorLog::IsRecorded(exception)) {
+                cmnErrorLog::Record(cmnErrorCategory::Color, cmnErrorCode::Failure, "gphImage::getAvgColor",
+                                    "color conversion failed; Exception - %s", exception.what());
+            }
+            return false;
         }
-        return false;
     }
+    // A brush's profile has no say over a palette.
+    const bool hasPalette = format_->planes[0].has(gphPlaneFormatFlag::Indexed);
+    color = {!hasPalette && fits(profile) ? profile : profile_, lastAverage_->second};
     const float share = clipped.height() * clipped.width() / (whole.height() * whole.width());
     color.value.alpha *= clipped.isEmpty() || !(share > 0) ? 0 : share;
     return true;
@@ -106,6 +121,10 @@ gphImage::AlphaFacts_t gphImage::scanAlpha() {
         return facts.twoValued;
     };
     const cmnRect_t all = bounds();
+    // An interlaced image cannot be looked at row by row. To take it for translucent is never wrong, only slower.
+    if (header().format.has(XPS_IMGFMT_INTERLACED) && bytesOf(all) > kHugeBytes) {
+        return {false, false};
+    }
     const bool fitsInMemory = format.storageSize(uint32_t(all.right), uint32_t(all.bottom)) < memMgr_.available();
     if (fitsInMemory || whole_.isValid() || header().format.has(XPS_IMGFMT_INTERLACED) ||
         !gphIsDrawable(header().format)) {

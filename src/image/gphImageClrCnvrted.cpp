@@ -11,6 +11,8 @@ namespace {
 using enum gphPlaneFormatFlag;
 
 constexpr uint32_t kConvertedLevel = 80;
+// For a pixel, in the units of xpsImageBudget.
+constexpr uint64_t kManagedWork = 8, kLayoutWork = 2;
 
 gphProfileId registered(xpsProfile* profile, gphColorMgr& colorMgr) {
     const gphProfileId id = profile ? colorMgr.addProfile(profile) : kGphProfileNone;
@@ -76,11 +78,12 @@ bool convertManaged(const gphBitmap& source, gphBitmap& target, gphProfileId spa
 }  // namespace
 
 gphImageClrCnvrted::gphImageClrCnvrted(gphImage& image, const gphFormat_t& format, xpsProfile* profile,
-                                       const cmnRect_t& rect)
+                                       const xpsImageGrid_t& grid, const cmnRect_t& rect)
     : image_(image),
       format_(format),
       profile_(profile),
       profileId_(registered(profile, image.colorMgr())),
+      grid_(grid),
       rect_(rect),
       pixels_(image.memMgr(), kConvertedLevel) {}
 
@@ -123,19 +126,26 @@ bool gphImageClrCnvrted::Convert(const gphBitmap& source, gphBitmap& target, xps
     }
 }
 
-bool gphImageClrCnvrted::serves(const gphFormat_t& format, const xpsProfile* profile, const cmnRect_t& rect) const {
+bool gphImageClrCnvrted::serves(const gphFormat_t& format, const xpsProfile* profile, const xpsImageGrid_t& grid,
+                                const cmnRect_t& rect) const {
     const bool sameProfile = profile ? profileId_ != kGphProfileNone && profile->id() == profileId_ : !profile_;
-    return sameProfile && rect_.contains(rect) && format.sameLayout(format_);
+    return sameProfile && grid == grid_ && rect_.contains(rect) && format.sameLayout(format_);
 }
 
 gphBitmapLease gphImageClrCnvrted::getBitmap(gphHints& hints) {
     if (pixels_.isValid()) {
         return pixels_.lease();
     }
-    gphBitmapLease native = image_.loadNative(rect_);
+    gphBitmapLease native = image_.loadNative(grid_, rect_);
     if (!profile_ && !needsConversion(native->format(), format_)) {
         return native;
     }
+    const uint64_t pixels = uint64_t(rect_.width()) * uint64_t(rect_.height());
+    const bool isManaged = !format_.isAlphaOnly() && !native->plane(0).palette;
+    image_.spend(pixels * (isManaged ? kManagedWork : kLayoutWork));
+    const uint64_t bytes = format_.storageSize(uint32_t(rect_.width()), uint32_t(rect_.height()));
+    xpsImageClaim claim;
+    claim.set(image_, "gphImageClrCnvrted::getBitmap", bytes <= image_.memMgr().budget() ? 0 : bytes);
     gphBitmapLease converted = pixels_.allocate(format_, rect_);
     if (!Convert(gphBitmapStatic(*native, rect_), *converted, profile_, image_.colorMgr(), hints)) {
         throw cmnException("gphImageClrCnvrted::getBitmap", "%ls: Color conversion failed", image_.name());

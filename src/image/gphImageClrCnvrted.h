@@ -2,18 +2,20 @@
 
 #include <optional>
 
+#include "image/codec/xpsImageGrid.h"
 #include "image/gphImagePixels.h"
 
 class gphColorMgr;
 class gphImage;
 class xpsProfile;
 
-// A rectangle of an image in another format and colour space, in purgeable memory, for the brushes that want it so.
-// Its image owns it.
+// A rectangle of an image's grid in another format and colour space, in purgeable memory, for the brushes that want it
+// so. Its image owns it.
 class gphImageClrCnvrted {
 public:
     // `profile` is the brush's, or null. Failing to register it is recorded and thrown.
-    gphImageClrCnvrted(gphImage& image, const gphFormat_t& format, xpsProfile* profile, const cmnRect_t& rect);
+    gphImageClrCnvrted(gphImage& image, const gphFormat_t& format, xpsProfile* profile, const xpsImageGrid_t& grid,
+                       const cmnRect_t& rect);
 
     // False when the source's planes can stand for the target's as they are, a missing alpha plane being opaque.
     static bool needsConversion(const gphFormat_t& source, const gphFormat_t& target);
@@ -26,10 +28,11 @@ public:
                                                     gphColorMgr& colorMgr, gphHints& hints);
 
     bool isConverted() const { return pixels_.isValid(); }
-    bool serves(const gphFormat_t& format, const xpsProfile* profile, const cmnRect_t& rect) const;
+    bool serves(const gphFormat_t& format, const xpsProfile* profile, const xpsImageGrid_t& grid,
+                const cmnRect_t& rect) const;
     void setPriority(uint32_t priorityClass) { pixels_.setPriority(priorityClass); }
 
-    // The converted pixels at their place in the image, or the native ones if they will do. Throws on failure.
+    // The converted pixels at their place in the grid, or the native ones if they will do. Throws on failure.
     gphBitmapLease getBitmap(gphHints& hints);
 
 private:
@@ -37,6 +40,7 @@ private:
     gphFormat_t format_;
     xpsProfile* profile_;
     gphProfileId profileId_;  // the profile may be gone by the time that another request is compared with it
+    xpsImageGrid_t grid_;
     cmnRect_t rect_;
     gphImagePixels pixels_;
 };

@@ -11,6 +11,10 @@ namespace {
 using enum gphPlaneFormatFlag;
 
 constexpr uint32_t kTileLevel = 48;
+// Of one image. They are searched for each brush in each band.
+constexpr size_t kMaxTiles = 256;
+
+int64_t area(const cmnRect_t& rect) { return int64_t(rect.width()) * rect.height(); }
 
 // One filling of a result: chooses the order and the road, fetches the source and draws it.
 class Build {
@@ -26,15 +30,17 @@ public:
           method_(placement.enlarges() ? context.settings.upscaleMethod() : context.settings.downscaleMethod()),
           convertsFirst_(_chooseOrder(working)),
           blits_(!isSmooth() && !context.out.hasExtEntry() &&
-                 gphCanBlit(placement, (convertsFirst_ ? working : native_).planes[0])) {}
+                 gphCanBlit(placement, (convertsFirst_ ? working : native_).planes[0])) {
+        chooseGrid(working);
+    }
 
     // `bitmap` is the requested format over the planes of `working`.
     void run(gphBitmap& working, gphBitmap& bitmap, gphBitmap& coverage) {
-        const cmnRect_t rect =
-            image_.sourceRect(blits_ ? gphBlitNeeds(placement_) : gphResampleNeeds(placement_, context_.out));
+        const cmnRect_t rect = blits_ ? gphBlitNeeds(placement_) : gphResampleNeeds(placement_, context_.out);
         const gphBitmapLease source =
-            convertsFirst_ ? image_.getClrCnvrted(working.format(), request_.profile, rect).getBitmap(context_.hints)
-                           : image_.loadNative(rect);
+            convertsFirst_
+                ? image_.getClrCnvrted(working.format(), request_.profile, grid_, rect).getBitmap(context_.hints)
+                : image_.loadNative(grid_, rect);
         if (convertsFirst_ || (!request_.profile && !gphImageClrCnvrted::needsConversion(native_, working.format()))) {
             draw(*source, nullptr, working, coverage);
         } else if (blitsThroughPalette(working.format())) {
@@ -53,13 +59,28 @@ private:
     // Colours are converted on the side that has fewer pixels, provided that the native ones can be resampled.
     bool _chooseOrder(const gphFormat_t& working) {
         const gphPlaneFormat_t& plane = native_.planes[0];
-        const auto area = [](const cmnRect_t& rect) { return int64_t(rect.width()) * rect.height(); };
         const int64_t surplus = area(image_.bounds()) - area(placement_.bounds);
         const bool widensTo32 = working.planes[0].bits() == 32 && plane.bits() != 32;
         const bool cheaperAfter = image_.isIndexed() || surplus > 0 || (surplus == 0 && !widensTo32);
         const bool resamplesNatively = !isSmooth() || plane.has(Float) ||
                                        (!plane.isEncoded() && plane.bitsPerChannel() >= 8 && !plane.has(Indexed));
         return !(cheaperAfter && resamplesNatively && !working.isAlphaOnly() && !context_.out.hasExtEntry());
+    }
+
+    // An image that is shown much smaller than it is can be drawn from a grid of the device's fineness. The blit reads
+    // nothing else anyway, so there it is done whenever it saves work. Otherwise it moves samples by up to half a
+    // device pixel, and is left for huge images.
+    void chooseGrid(const gphFormat_t& working) {
+        const xpsImageGrid_t grid = blits_ ? gphBlitGrid(placement_) : gphResampleGrid(placement_);
+        const auto copyBits = uint32_t(convertsFirst_ ? working.storageSize(32, 1) / 4 : 0);
+        // A band that lies aslant needs much of the image, and the next band much of that again.
+        const uint64_t tooLarge = placement_.axisAligned ? gphImage::kHugeBytes : gphImage::kHugeBytes / 3;
+        const bool saves = image_.bytesOf(placement_.source, copyBits) > tooLarge ||
+                           (blits_ && (placement_.angle != 0 || convertsFirst_ || !image_.keepsWhole()));
+        if (saves && area(grid.bounds()) <= area(placement_.source) / 2) {
+            grid_ = grid;
+            placement_ = placement_.ofGrid(grid.bounds());
+        }
     }
 
     bool blitsThroughPalette(const gphFormat_t& working) const {
@@ -116,12 +137,13 @@ private:
 
     gphImage& image_;
     const gphImageRequest_t& request_;
-    const gphImagePlacement_t& placement_;
+    gphImagePlacement_t placement_;  // of grid_
     const gphImageContext_t& context_;
     const gphFormat_t& native_;
     cfgResample method_;
     bool convertsFirst_;
     bool blits_;
+    xpsImageGrid_t grid_ = image_.wholeGrid();
 };
 
 }  // namespace
@@ -203,6 +225,9 @@ gphImageTransformedRef gphImageTransformedCached::get(gphImage& image, const gph
     std::erase_if(tiles, [](const auto& tile) { return tile->isSpent(); });
     const auto found = std::ranges::find_if(tiles, [&](const auto& tile) { return tile->matches(request, margins); });
     const bool isNew = found == tiles.end();
+    if (isNew && tiles.size() >= kMaxTiles && tiles.front()->references_ == 0) {
+        tiles.erase(tiles.begin());
+    }
     gphImageTransformedCached& tile =
         isNew ? *tiles.emplace_back(std::make_unique<gphImageTransformedCached>(image, request, margins)) : **found;
 

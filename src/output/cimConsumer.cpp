@@ -157,6 +157,7 @@ bool cimConsumer::deliverPage(std::unique_ptr<xpsPage> page) {
 
 void cimConsumer::printPage(std::unique_ptr<xpsPage> page) {
     progress_.report(cmnProgress::Stage::Page);
+    imageBudget_->pageBegin();
     require(page->xamlLoad(false), kDeliverPage, "Failed to load page contents; uri: %ls", page->name());
     ptTicket* ticket = nullptr;
     require(ptTicket::merge(documentTicket_, page->ticket(), ticket), kDeliverPage,

@@ -15,7 +15,7 @@ constexpr const char* kCreate = "cimPartFactory::create";
 PartPtr cimPartFactory::create(cmnStringView name, opcPartType_t type, opcPackage& package) {
     return xpsGuarded(kCreate, [&]() -> PartPtr {
         if (opcIsImageType(type)) {
-            return std::make_unique<gphImage>(memMgr_, name, type, package, colorMgr_);
+            return std::make_unique<gphImage>(memMgr_, name, type, package, colorMgr_, imageBudget_);
         }
         if (opcIsFontType(type)) {
             return std::make_unique<gphFont>(fontRip_, name, type, package);
@@ -33,7 +33,7 @@ PartPtr cimPartFactory::create(cmnStringView name, cmnStreamRef stream, opcPartT
     }
     return xpsGuarded(kCreate, [&]() -> PartPtr {
         if (opcIsImageType(type)) {
-            return std::make_unique<gphImage>(memMgr_, name, std::move(stream), type, package, colorMgr_);
+            return std::make_unique<gphImage>(memMgr_, name, std::move(stream), type, package, colorMgr_, imageBudget_);
         }
         if (opcIsFontType(type)) {
             return std::make_unique<gphFont>(fontRip_, name, std::move(stream), type, package);

@@ -238,8 +238,8 @@ TEST(GphImage, UnreferencedPixelsArePurgedFirst) {
     }
     unused.release();
     job.open(file).loadNative(used.bounds());
-    EXPECT_EQ(used.sourceRect({9, 9, 10, 10}), used.bounds());
-    EXPECT_EQ(unused.sourceRect({9, 9, 10, 10}), (cmnRect_t{8, 9, 10, 10}));
+    EXPECT_EQ(used.loadNative({9, 9, 10, 10})->bounds(), used.bounds());
+    EXPECT_EQ(unused.loadNative({9, 9, 10, 10})->bounds(), (cmnRect_t{8, 9, 10, 10}));
 }
 
 }  // namespace

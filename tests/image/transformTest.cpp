@@ -94,6 +94,53 @@ TEST(ImageTransform, NeitherClipNorBudgetChangesAPixel) {
     }
 }
 
+// The blit counts from the device's top left, whichever corner of the image lies there.
+TEST(ImageTransform, ATurnedReductionTakesThePixelsThatAnUprightOneWould) {
+    testImageJob job;
+    testRaster raster = testRaster::noise(61, 47, 3, 8);
+    gphImage& image = job.open(testPng{raster}.bytes());
+    for (const float degrees : {90.0f, 180.0f, 270.0f}) {
+        const testRaster before = raster;
+        std::swap(raster.width, raster.height);
+        for (int i = 0; i < std::ssize(raster.samples); ++i) {
+            const int x = i / 3 % raster.width, y = i / 3 / raster.width;
+            raster.samples[size_t(i)] = before.at(y, before.height - 1 - x, i % 3);
+        }
+        gphImage& upright = job.open(testPng{raster}.bytes());
+        EXPECT_EQ(job.draw(image, job.request(image, turn(0.3f, 0.3f, degrees))).values,
+                  job.draw(upright, job.request(upright, turn(0.3f, 0.3f, 0))).values)
+            << degrees;
+    }
+}
+
+TEST(ImageTransform, AHugeImageAslantIsDrawnInPlaceFromASample) {
+    constexpr int kSide = 6400, kSquare = 800;
+    testOctets rows;
+    for (int y = 0; y < kSide; ++y) {
+        rows.push_back(0);  // no filter
+        for (int x = 0; x < kSide; x += kSquare) {
+            rows.insert(rows.end(), kSquare / 8, (x / kSquare + y / kSquare) % 3 ? 0xFF : 0);
+        }
+    }
+    testImageJob job;
+    job.setMethod(Bilinear);
+    const testPng file{testRaster::noise(1, 1, 1, 1), {}, {{"IDAT", testDeflate(rows)}}};
+    gphImage& image = job.open(testPngClaiming(file.bytes(), kSide, kSide));
+    gphImageRequest_t request = job.request(image, turn(0.02f, -0.03f, 30));
+    request.viewbox = request.viewport = {kSquare, 0, kSide, kSide - kSquare};
+    const testImagePixels pixels = job.draw(image, request);
+    EXPECT_LT(job.memMgr.used(), 6u << 20) << "the whole image has been converted";
+    for (int y = 0; y < kSide - kSquare; y += kSquare) {
+        for (int x = kSquare; x < kSide; x += kSquare) {
+            for (const int inset : {120, kSquare - 120}) {
+                const cmnPoint_t at = request.matrix.transformPoint({float(x + inset), float(y + inset)});
+                ASSERT_EQ(pixels.at(int(std::floor(at.x)), int(std::floor(at.y))), (x + y) / kSquare % 3 ? 0xFFFFFF : 0)
+                    << x << "," << y;
+            }
+        }
+    }
+}
+
 // One row, resampled at its own size, so that each position is half a pixel on.
 template <class Sample>
 std::vector<Sample> halfway(std::vector<Sample> row, gphPlaneFormatFlags flags, cfgResample method) {

@@ -1,6 +1,7 @@
 #include "image/codec/xpsImage.h"
 
 #include "config/cfgBase.h"
+#include "image/codec/xpsImageBudget.h"
 #include "image/codec/xpsImageJpeg.h"
 #include "image/codec/xpsImagePng.h"
 #include "image/codec/xpsImageTiff.h"
@@ -59,16 +60,25 @@ bool answer(const xpsImageInfo_t* info, T& out, Get get) {
     return info != nullptr;
 }
 
+std::shared_ptr<xpsImageBudget> orOwn(std::shared_ptr<xpsImageBudget> budget) {
+    return budget ? std::move(budget) : std::make_shared<xpsImageBudget>();
+}
+
 }  // namespace
 
-xpsImage::xpsImage(cmnStringView name, opcPartType_t type, opcPackage& package)
-    : opcPartManagedShell(name, type, package, makeCore<Archived>(type, "Invalid image type; type: %d")) {
+xpsImage::xpsImage(cmnStringView name, opcPartType_t type, opcPackage& package, std::shared_ptr<xpsImageBudget> budget)
+    : opcPartManagedShell(name, type, package, makeCore<Archived>(type, "Invalid image type; type: %d")),
+      budget_(orOwn(std::move(budget))) {
     setFlag(opcPartFlags::Compress, package.settings().archiveCompressImages());
 }
 
-xpsImage::xpsImage(cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package)
-    : opcPartManagedShell(name, type, package, makeCore<Local>(type, "Invalid image type; type %d", stream)) {
+xpsImage::xpsImage(cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package,
+                   std::shared_ptr<xpsImageBudget> budget)
+    : opcPartManagedShell(name, type, package, makeCore<Local>(type, "Invalid image type; type %d", stream)),
+      budget_(orOwn(std::move(budget))) {
     setFlag(opcPartFlags::Compress, package.settings().archiveCompressImages());
+    uint64_t size = 0;
+    localSize_ = stream && stream->sizeGet(size) ? size : 0;
 }
 
 opcPartType_t xpsImage::TypeDetect(cmnStream& stream) {
@@ -137,6 +147,11 @@ bool xpsImage::decode(const cmnRect_t& window, const xpsImageBuffer_t& pixels, c
     return core()->decode(*this, window, pixels, alpha);
 }
 
+bool xpsImage::decodeSampled(const xpsImageGrid_t& grid, const cmnRect_t& rect, const xpsImageBuffer_t& pixels,
+                             const xpsImageBuffer_t& alpha) {
+    return core()->decodeSampled(*this, grid, rect, pixels, alpha);
+}
+
 bool xpsImage::decodeForAlphaCheck(const xpsImageBuffer_t& row, const xpsImageBuffer_t& alphaRow,
                                    const xpsImageRowCallback& callback) {
     return core()->decodeForAlphaCheck(*this, row, alphaRow, callback);
@@ -152,9 +167,9 @@ bool xpsImage::encode(const xpsImageInfo_t& description, pixConstRows_t pixels, 
     return core()->encode(*this, description, pixels, alpha);
 }
 
-void xpsImage::requireMemory(const char* function, uint64_t bytes) const {
-    if (bytes > kOpcPartMemory && bytes > opcPartMemoryLimit(package(), keyName())) {
-        xpsImageThrow(cmnErrorCode::NoMemory, function, "%ls: Image needs too much memory for its size; sz: %u", name(),
-                      bytes);
-    }
+void xpsImage::spend(uint64_t work) const { budget_->spend(*this, work); }
+
+uint64_t xpsImage::sourceSize() const {
+    const uint64_t own = localSize_ ? *localSize_ : opcPartStoredSize(package(), keyName());
+    return std::max(own, package().archive().knownSize());
 }

@@ -5,8 +5,10 @@
 
 #include "common/cmnColor.h"
 #include "image/codec/xpsImageFormat.h"
+#include "image/codec/xpsImageGrid.h"
 #include "package/opc/opcPartManaged.h"
 
+class xpsImageBudget;
 class xpsImageCore;
 
 // Called for each decoded row; answers whether to go on.
@@ -18,9 +20,10 @@ using xpsImageRowCallback = std::function<bool(int32_t row)>;
 class xpsImage : public opcPartManagedShell {
 public:
     // A part of the package's archive, and one whose data is a seekable stream. Any type but the four is recorded
-    // and thrown.
-    xpsImage(cmnStringView name, opcPartType_t type, opcPackage& package);
-    xpsImage(cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package);
+    // and thrown. The images of a job share a budget; without one, the image has its own.
+    xpsImage(cmnStringView name, opcPartType_t type, opcPackage& package, std::shared_ptr<xpsImageBudget> budget = {});
+    xpsImage(cmnStringView name, cmnStreamRef stream, opcPartType_t type, opcPackage& package,
+             std::shared_ptr<xpsImageBudget> budget = {});
 
     // The format by the stream's first bytes. UnknownImage is recorded; nothing is thrown.
     static opcPartType_t TypeDetect(cmnStream& stream);
@@ -52,6 +55,9 @@ public:
     // Decodes a window of the image. Below 8 bits per pixel a row starts with the byte that holds the window's first
     // pixel. `alpha`, when given, receives the separate alpha plane of a keyed format.
     bool decode(const cmnRect_t& window, const xpsImageBuffer_t& pixels, const xpsImageBuffer_t& alpha = {});
+    // The same for a rectangle of a grid; a row starts with the rectangle's first pixel.
+    bool decodeSampled(const xpsImageGrid_t& grid, const cmnRect_t& rect, const xpsImageBuffer_t& pixels,
+                       const xpsImageBuffer_t& alpha = {});
     // Decodes row after row into the same one-row buffers, in little memory. False for an interlaced image.
     bool decodeForAlphaCheck(const xpsImageBuffer_t& row, const xpsImageBuffer_t& alphaRow,
                              const xpsImageRowCallback& callback);
@@ -62,9 +68,17 @@ public:
     // Writes grey or RGB pixels as a PNG or TIFF file into the part's stream. `alpha` is the plane of a keyed format.
     bool encode(const xpsImageInfo_t& description, pixConstRows_t pixels, pixConstRows_t alpha = {});
 
-    // Records and throws when that is more than a file of its size can honestly need at once.
-    void requireMemory(const char* function, uint64_t bytes) const;
+    // ---- What it costs ----
+
+    const std::shared_ptr<xpsImageBudget>& budget() const { return budget_; }
+    // Throws when the budget does not have it.
+    void spend(uint64_t work) const;
+    // The real size of what it came in: its archive, or the caller's stream. This may read on to the part's end.
+    uint64_t sourceSize() const;
 
 private:
     bool hasFormat(xpsImageFormatFlag flag);
+
+    std::shared_ptr<xpsImageBudget> budget_;
+    std::optional<uint64_t> localSize_;  // of a caller's stream
 };

@@ -1,10 +1,14 @@
 #include "image/codec/xpsImageCore.h"
 
+#include <numeric>
+
 namespace {
 
 constexpr uint64_t kMaxDecodedBytes = UINT32_MAX;
 // A row is the least that can be decoded, so no memory budget bounds it. This is 44 m at 1,200 dpi.
 constexpr int32_t kMaxWidth = 1 << 21;
+// A profile is kept for the whole job: here, as a part, and by colour management.
+constexpr uint64_t kProfileCopies = 4, kProfileByteWork = 8;
 
 void checkInfo(const xpsImageInfo_t& info, const xpsImage& part, const char* function) {
     const auto [width, height] = info.size;
@@ -43,8 +47,8 @@ bool xpsImageCore::discard(opcPartManaged& part) {
     return opcPartManagedCore::discard(part);
 }
 
-cmnStreamRef xpsImageCore::openStream(xpsImage& part, const char* function) const {
-    cmnStreamRef stream = part.getStream(kOpcReadRandom);
+std::shared_ptr<xpsImageStream> xpsImageCore::openStream(xpsImage& part, const char* function) const {
+    std::shared_ptr<xpsImageStream> stream = xpsImageStream::Open(part);
     if (!stream) {
         xpsImageThrow(cmnErrorCode::Io, function, codec_.noStream, part.name());
     }
@@ -56,6 +60,8 @@ const xpsImageInfo_t* xpsImageCore::ensureInfo(xpsImage& part) {
         guarded(codec_.queryInfo, [&] {
             xpsImageInfo_t info = queryInfo(part);
             checkInfo(info, part, codec_.queryInfo);
+            part.spend(info.profile.size() * kProfileByteWork);
+            profileClaim_.set(part, codec_.queryInfo, info.profile.size() * kProfileCopies);
             info_ = std::move(info);
             return true;
         });
@@ -75,15 +81,21 @@ xpsImageCore::ByteSpan_t xpsImageCore::bytesOf(const cmnRect_t& window) const {
     return {offset, info().format.rowBytes(window.right) - offset};
 }
 
-bool xpsImageCore::wantsAlphaPlane(xpsImage& part, const char* function, const xpsImageBuffer_t& alpha,
-                                   const cmnRect_t& window) const {
+int32_t xpsImageCore::firstColumnOf(const cmnRect_t& window) const {
+    const uint32_t bits = info().format.bitsPerPixel;
+    return window.left & ~int32_t(8 / std::gcd(bits, 8u) - 1);
+}
+
+void xpsImageCore::addAlphaPlane(xpsImage& part, const char* function, const cmnRect_t& window,
+                                 const xpsImageBuffer_t& pixels, const xpsImageBuffer_t& alpha) const {
     if (!alpha.data || info().alphaDepth() == 0) {
-        return false;
+        return;
     }
     if (!alpha.holds((uint64_t(window.width()) * info().alphaDepth() + 7) / 8, window.height())) {
         xpsImageThrow(cmnErrorCode::Failure, function, "%ls: Error filling alpha plane", part.name());
     }
-    return true;
+    part.spend(uint64_t(window.width()) * uint64_t(window.height()) * 2);
+    fillAlphaPlane(window, pixels, alpha);
 }
 
 bool xpsImageCore::decode(xpsImage& part, const cmnRect_t& window, xpsImageBuffer_t pixels,
@@ -95,18 +107,55 @@ bool xpsImageCore::decode(xpsImage& part, const cmnRect_t& window, xpsImageBuffe
                }
                if (info().format.bitsPerPixel == 0 || window.isEmpty() ||
                    !cmnRect_t{0, 0, width, height}.contains(window) ||
-                   !pixels.holds(bytesOf(window).count, window.height())) {
+                   !pixels.holds(bytesOf(window).count, window.height()) || !decodeWindow(part, window, pixels)) {
                    return false;
                }
-               const bool keyed = wantsAlphaPlane(part, codec_.decode, alpha, window);
-               if (!decodeWindow(part, window, pixels)) {
-                   return false;
-               }
-               if (keyed) {
-                   fillAlphaPlane(window, pixels, alpha);
-               }
+               addAlphaPlane(part, codec_.decode, window, pixels, alpha);
                return true;
            });
+}
+
+bool xpsImageCore::decodeSampled(xpsImage& part, const xpsImageGrid_t& grid, const cmnRect_t& rect,
+                                 const xpsImageBuffer_t& pixels, const xpsImageBuffer_t& alpha) {
+    return ensureInfo(part) && guarded(codec_.decode, [&] {
+               const auto [width, height] = info().size;
+               if (info().format.bitsPerPixel == 0 || rect.isEmpty() || !grid.bounds().contains(rect) ||
+                   !cmnRect_t{0, 0, width, height}.contains(grid.sourceOf(rect)) ||
+                   !pixels.holds(info().format.rowBytes(rect.width()), rect.height()) ||
+                   !decodeGrid(part, grid, rect, pixels)) {
+                   return false;
+               }
+               addAlphaPlane(part, codec_.decode, {0, 0, rect.width(), rect.height()}, pixels, alpha);
+               return true;
+           });
+}
+
+bool xpsImageCore::decodeGrid(xpsImage& part, const xpsImageGrid_t& grid, const cmnRect_t& rect,
+                              const xpsImageBuffer_t& pixels) {
+    constexpr size_t kStripBytes = 1 << 20;
+    cmnRect_t strip = grid.sourceOf(rect);
+    strip.left = firstColumnOf(strip);
+    const size_t stride = bytesOf(strip).count;
+    const auto stripRows = int32_t(std::clamp<size_t>(kStripBytes / stride, 1, size_t(strip.height())));
+    const auto memory = std::make_unique_for_overwrite<uint8_t[]>(stride * size_t(stripRows));
+    const xpsImageBuffer_t rows{memory.get(), stride * size_t(stripRows), stride};
+    const xpsImageSampler sample(grid.columns, rect.left, rect.right, info().format.bitsPerPixel, strip.left);
+    part.spend(sample.work() * uint64_t(rect.height()));
+    for (int32_t y = rect.top; y < rect.bottom;) {
+        strip.top = grid.rows.at(y);
+        int32_t end = y + 1;
+        while (end < rect.bottom && grid.rows.at(end) - strip.top < stripRows) {
+            ++end;
+        }
+        strip.bottom = grid.rows.at(end - 1) + 1;
+        if (!decodeWindow(part, strip, rows)) {
+            return false;
+        }
+        for (; y < end; ++y) {
+            sample(pixels.row(y - rect.top), rows.row(grid.rows.at(y) - strip.top));
+        }
+    }
+    return true;
 }
 
 bool xpsImageCore::decodeForAlphaCheck(xpsImage& part, const xpsImageBuffer_t& row, const xpsImageBuffer_t& alphaRow,
@@ -118,12 +167,10 @@ bool xpsImageCore::decodeForAlphaCheck(xpsImage& part, const xpsImageBuffer_t& r
                    xpsImageThrow(cmnErrorCode::Failure, function, "%ls: Scan size is smaller than row size",
                                  part.name());
                }
-               const bool keyed = wantsAlphaPlane(part, function, alphaRow, line);
                closeDecoder();
                return info().format.bitsPerPixel != 0 && scanRows(part, row.data, [&](int32_t y) {
-                          if (keyed) {
-                              fillAlphaPlane(line, row, alphaRow);
-                          }
+                          addAlphaPlane(part, function, line, row, alphaRow);
+                          part.spend(row.size + alphaRow.size);
                           return callback(y);
                       });
            });

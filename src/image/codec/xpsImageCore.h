@@ -2,6 +2,8 @@
 
 #include "common/cmnErrorLog.h"
 #include "image/codec/xpsImage.h"
+#include "image/codec/xpsImageBudget.h"
+#include "image/codec/xpsImageStream.h"
 
 // Records and throws.
 template <class... Args>
@@ -40,6 +42,8 @@ public:
     virtual bool isIndexed(xpsImage&) { return false; }
 
     bool decode(xpsImage& part, const cmnRect_t& window, xpsImageBuffer_t pixels, const xpsImageBuffer_t& alpha);
+    bool decodeSampled(xpsImage& part, const xpsImageGrid_t& grid, const cmnRect_t& rect,
+                       const xpsImageBuffer_t& pixels, const xpsImageBuffer_t& alpha);
     bool decodeForAlphaCheck(xpsImage& part, const xpsImageBuffer_t& row, const xpsImageBuffer_t& alphaRow,
                              const xpsImageRowCallback& callback);
     bool encode(xpsImage& part, const xpsImageInfo_t& description, pixConstRows_t pixels, pixConstRows_t alpha);
@@ -55,7 +59,10 @@ protected:
     virtual xpsImageInfo_t queryInfo(xpsImage& part) = 0;
     // The header has been read, the window lies in the image, and the buffers hold it.
     virtual bool decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) = 0;
-    virtual bool scanRows(xpsImage&, uint8_t* /*row*/, const xpsImageRowCallback&) { return false; }
+    // Likewise. As it stands, it goes down the image in windows of a few rows.
+    virtual bool decodeGrid(xpsImage& part, const xpsImageGrid_t& grid, const cmnRect_t& rect,
+                            const xpsImageBuffer_t& pixels);
+    virtual bool scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCallback& callback) = 0;
     // For a keyed format, from the pixels just decoded.
     virtual void fillAlphaPlane(const cmnRect_t&, const xpsImageBuffer_t& /*pixels*/,
                                 const xpsImageBuffer_t& /*alpha*/) const {}
@@ -64,7 +71,7 @@ protected:
     }
 
     // The part's data, at its start.
-    cmnStreamRef openStream(xpsImage& part, const char* function) const;
+    std::shared_ptr<xpsImageStream> openStream(xpsImage& part, const char* function) const;
     const xpsImageInfo_t& info() const { return *info_; }
 
     // The bytes of a whole row that hold the window's pixels.
@@ -72,15 +79,18 @@ protected:
         size_t offset, count;
     };
     ByteSpan_t bytesOf(const cmnRect_t& window) const;
+    // The column at the start of the first of them.
+    int32_t firstColumnOf(const cmnRect_t& window) const;
 
     std::vector<cmnColor_t> palette_;
 
 private:
     template <class Operation>
     bool guarded(const char* function, Operation operation);
-    bool wantsAlphaPlane(xpsImage& part, const char* function, const xpsImageBuffer_t& alpha,
-                         const cmnRect_t& window) const;
+    void addAlphaPlane(xpsImage& part, const char* function, const cmnRect_t& window, const xpsImageBuffer_t& pixels,
+                       const xpsImageBuffer_t& alpha) const;
 
     const xpsImageCodec_t& codec_;
     std::optional<xpsImageInfo_t> info_;
+    xpsImageClaim profileClaim_;
 };

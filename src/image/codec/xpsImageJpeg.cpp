@@ -23,7 +23,8 @@ constexpr float kCentimetresPerInch = 2.54f;
 // The library's fatal errors arrive as exceptions.
 class Decompressor final : public xpsImageRowReader {
 public:
-    Decompressor(cmnStreamRef stream, const xpsImage& part) : xpsImageRowReader(std::move(stream)), part_(part) {
+    Decompressor(std::shared_ptr<xpsImageStream> stream, const xpsImage& part)
+        : xpsImageRowReader(std::move(stream)), part_(part) {
         jpeg_.err = jpeg_std_error(&errors_);
         errors_.error_exit = errorExit;
         errors_.output_message = [](j_common_ptr) {};
@@ -34,15 +35,46 @@ public:
         source_.skip_input_data = skipInput;
         source_.resync_to_restart = jpeg_resync_to_restart;
         jpeg_.src = &source_;
-        monitor_.progress_monitor = limitScans;
+        monitor_.progress_monitor = payForScans;
         jpeg_.progress = &monitor_;
     }
     ~Decompressor() override { jpeg_destroy_decompress(&jpeg_); }
 
     jpeg_decompress_struct& jpeg() { return jpeg_; }
+    void saveMarkers(bool on) {
+        savesMarkers_ = on;
+        for (const int marker : {kIccMarker, kExifMarker}) {
+            jpeg_save_markers(&jpeg_, marker, on ? 0xFFFF : 0);
+        }
+    }
     bool readHeader() { return stream().seekTo(0) && jpeg_read_header(&jpeg_, TRUE) == JPEG_HEADER_OK; }
 
-    bool readRows(int32_t, int32_t count, uint8_t* rows, size_t stride) override {
+    // Once the header has been read. It takes no memory yet, and reads nothing.
+    void prepare() {
+        jpeg_.dct_method = JDCT_IFAST;
+        jpeg_.do_fancy_upsampling = FALSE;
+        hasScans_ = jpeg_has_multiple_scans(&jpeg_);
+    }
+
+    uint64_t work(uint64_t bytes) const override {
+        return bytes * (jpeg_.arith_code && !hasScans_ ? xpsImageJpeg::kArithmeticWork : 1);
+    }
+
+    // The library keeps a coefficient for every sample of a file with several scans, and else a few rows of blocks.
+    uint64_t memory() const override {
+        constexpr uint64_t kRowsKept = 64;
+        uint64_t samples = 0;
+        for (const jpeg_component_info& plane : std::span(jpeg_.comp_info, size_t(jpeg_.num_components))) {
+            samples +=
+                uint64_t(plane.downsampled_width) * (hasScans_ ? plane.downsampled_height + kRowsKept : kRowsKept);
+        }
+        return samples * sizeof(JCOEF);
+    }
+
+    bool readRows(int32_t first, int32_t count, uint8_t* rows, size_t stride) override {
+        if (first == 0 && !start()) {
+            return false;
+        }
         constexpr int32_t kBatch = 4;  // the most that the library delivers at once
         for (int32_t done = 0; done < count;) {
             JSAMPROW batch[kBatch];
@@ -60,6 +92,13 @@ public:
     }
 
 private:
+    // Reads all scans of a file that has several.
+    bool start() {
+        part_.spend(memory() * 3);
+        return jpeg_start_decompress(&jpeg_) && jpeg_.output_width == jpeg_.image_width &&
+               jpeg_.output_components == jpeg_.num_components;
+    }
+
     static void errorExit(j_common_ptr jpeg) {
         char message[JMSG_LENGTH_MAX];
         jpeg->err->format_message(jpeg, message);
@@ -67,18 +106,38 @@ private:
                       static_cast<Decompressor*>(jpeg->client_data)->part_.name(), message);
     }
 
-    // A scan of a few bytes goes over the whole image. Encoders write about ten.
-    static void limitScans(j_common_ptr jpeg) {
+    // A scan of a few bytes goes over the whole image. Encoders write about ten. Called for each row of
+    // blocks of each scan.
+    static void payForScans(j_common_ptr jpeg) {
         constexpr int kMaxScans = 100;
-        const auto& self = *static_cast<Decompressor*>(jpeg->client_data);
+        auto& self = *static_cast<Decompressor*>(jpeg->client_data);
         if (self.jpeg_.input_scan_number > kMaxScans) {
             xpsImageThrow(cmnErrorCode::Invalid, kSetup, "%ls: Too many scans; max: %d", self.part_.name(), kMaxScans);
+        }
+        if (const jpeg_decompress_struct& file = self.jpeg_; self.hasScans_ && !jpeg_input_complete(&self.jpeg_)) {
+            const uint64_t blocks = uint64_t(file.MCUs_per_row) * uint64_t(file.blocks_in_MCU) *
+                                    uint64_t(file.comps_in_scan == 1 ? file.cur_comp_info[0]->v_samp_factor : 1);
+            const uint64_t samples = uint64_t(file.progressive_mode ? file.Se - file.Ss + 1 : DCTSIZE2);
+            self.part_.spend(blocks * (8 + samples * (file.arith_code ? xpsImageJpeg::kArithmeticWork : 1)));
+        }
+    }
+
+    // The library goes through all the markers that it has saved to add one. A profile takes at most 255.
+    void limitMarkers() {
+        constexpr int kMaxSaved = 2048;
+        jpeg_saved_marker_ptr marker = savesMarkers_ ? jpeg_.marker_list : nullptr;
+        for (int count = 0; marker && count < kMaxSaved; ++count) {
+            marker = marker->next;
+        }
+        if (marker) {
+            saveMarkers(false);
         }
     }
 
     static boolean fillInput(j_decompress_ptr jpeg) {
         static constexpr JOCTET kEndOfImage[] = {0xFF, JPEG_EOI};
         auto& self = *static_cast<Decompressor*>(jpeg->client_data);
+        self.limitMarkers();
         size_t got = 0;
         if (!self.stream().read(self.input_, sizeof self.input_, got)) {
             ERREXIT(jpeg, JERR_FILE_READ);
@@ -105,6 +164,7 @@ private:
     jpeg_source_mgr source_{};
     jpeg_progress_mgr monitor_{};
     jpeg_decompress_struct jpeg_{};
+    bool savesMarkers_ = false, hasScans_ = false;
     JOCTET input_[16384];
 };
 
@@ -190,10 +250,9 @@ xpsImageJpeg::xpsImageJpeg() : xpsImageRowCore(kCodec) {}
 
 xpsImageInfo_t xpsImageJpeg::queryInfo(xpsImage& part) {
     std::unique_ptr<Decompressor> decompressor;
-    if (cmnStreamRef stream = part.getStream(kOpcReadRandom)) {
+    if (std::shared_ptr<xpsImageStream> stream = xpsImageStream::Open(part)) {
         decompressor = std::make_unique<Decompressor>(std::move(stream), part);
-        jpeg_save_markers(&decompressor->jpeg(), kIccMarker, 0xFFFF);
-        jpeg_save_markers(&decompressor->jpeg(), kExifMarker, 0xFFFF);
+        decompressor->saveMarkers(true);
     } else {
         cmnErrorLog::Record(cmnErrorCategory::Image, cmnErrorCode::Io, kSetup, kCodec.noStream, part.name());
     }
@@ -214,17 +273,7 @@ std::unique_ptr<xpsImageRowReader> xpsImageJpeg::openRows(xpsImage& part, bool) 
     if (!decompressor->readHeader()) {
         return nullptr;
     }
-    jpeg_decompress_struct& jpeg = decompressor->jpeg();
-    // The library keeps a coefficient for every sample of such a file.
-    if (jpeg_has_multiple_scans(&jpeg)) {
-        part.requireMemory(kSetup, info().bufferSize() * sizeof(JCOEF));
-    }
-    jpeg.dct_method = JDCT_IFAST;
-    jpeg.do_fancy_upsampling = FALSE;
-    if (!jpeg_start_decompress(&jpeg) ||
-        uint64_t(jpeg.output_width) * uint32_t(jpeg.output_components) != info().format.rowBytes(info().size.width)) {
-        return nullptr;
-    }
+    decompressor->prepare();
     return decompressor;
 }
 

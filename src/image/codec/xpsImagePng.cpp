@@ -39,6 +39,12 @@ void writeBytes(png_structp png, png_bytep bytes, size_t count) {
     }
 }
 
+// The pixels of one of the seven passes of an interlaced image.
+pixSize_t passSize(pixSize_t image, int pass) {
+    const auto width = int32_t(PNG_PASS_COLS(int64_t(image.width), pass));
+    return {width, width ? int32_t(PNG_PASS_ROWS(int64_t(image.height), pass)) : 0};
+}
+
 class Reader final : public xpsImageRowReader {
 public:
     using xpsImageRowReader::xpsImageRowReader;
@@ -54,13 +60,14 @@ public:
         if (!header_) {
             xpsImageThrow(cmnErrorCode::Failure, function, "%ls: Unable to create PNG info structure", part.name());
         }
-        png_set_read_fn(png_, &stream(), readBytes);
+        png_set_read_fn(png_, static_cast<cmnStream*>(&stream()), readBytes);
         png_set_crc_action(png_, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
         png_set_keep_unknown_chunks(png_, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);  // skips texts and the profile
         png_read_info(png_, header_);
         png_set_swap(png_);
-        png_set_interlace_handling(png_);
+        png_set_user_transform_info(png_, &lastRow_, 0, 0);
         png_read_update_info(png_, header_);
+        rowsLeft_ = rowCount();
         return png_get_rowbytes(png_, header_);
     }
 
@@ -76,17 +83,50 @@ public:
         return colors;
     }
 
-    // In an interlaced image each call merges one pass into the rows; null rows are dropped.
+    // Unfiltering is slowest where each byte depends on the one before it.
+    uint64_t work(uint64_t bytes) const override { return bytes * (png_get_channels(png_, header_) == 1 ? 3 : 2); }
+    uint64_t memory() const override { return 2 * png_get_rowbytes(png_, header_) + (64 << 10); }
+
+    // Those of an interlaced image are the rows of one pass after another. Null rows are dropped.
     bool readRows(int32_t, int32_t count, uint8_t* rows, size_t stride) override {
-        for (size_t i = 0; i < size_t(count); ++i) {
-            png_read_row(png_, rows ? rows + i * stride : nullptr, nullptr);
+        for (int32_t i = 0; i < count; ++i) {
+            uint8_t* row = rows ? rows + size_t(i) * stride : nullptr;
+            --rowsLeft_ == 0 ? readLastRow(row) : png_read_row(png_, row, nullptr);
         }
         return true;
     }
 
 private:
+    int64_t rowCount() const {
+        const pixSize_t size{int32_t(png_get_image_width(png_, header_)), int32_t(png_get_image_height(png_, header_))};
+        int64_t count = 0;
+        for (int pass = 0; pass < PNG_INTERLACE_ADAM7_PASSES; ++pass) {
+            count += passSize(size, pass).height;
+        }
+        return png_get_interlace_type(png_, header_) == PNG_INTERLACE_NONE ? size.height : count;
+    }
+
+    // After the last row the library would inflate whatever else the file has, which can be any amount. So the row is
+    // taken from it just before that.
+    void readLastRow(uint8_t* row) {
+        struct Taken {};
+        lastRow_ = row;
+        png_set_read_user_transform_fn(png_, [](png_structp png, png_row_infop layout, png_bytep pixels) {
+            if (void* target = *static_cast<uint8_t**>(png_get_user_transform_ptr(png))) {
+                std::memcpy(target, pixels, layout->rowbytes);
+            }
+            throw Taken();
+        });
+        try {
+            png_read_row(png_, row, nullptr);
+        } catch (const Taken&) {
+        }
+    }
+
     png_structp png_ = nullptr;
     png_infop header_ = nullptr;
+    int64_t rowsLeft_ = 0;
+    uint8_t* lastRow_ = nullptr;
 };
 
 template <int Bits>
@@ -164,28 +204,44 @@ std::unique_ptr<xpsImageRowReader> xpsImagePng::openRows(xpsImage& part, bool fo
 }
 
 bool xpsImagePng::decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) {
-    return info().format.has(XPS_IMGFMT_INTERLACED) ? decodeInterlaced(part, window, pixels)
-                                                    : xpsImageRowCore::decodeWindow(part, window, pixels);
+    if (!info().format.has(XPS_IMGFMT_INTERLACED)) {
+        return xpsImageRowCore::decodeWindow(part, window, pixels);
+    }
+    return decodeGrid(part, xpsImageGrid_t::Whole(info().size),
+                      {firstColumnOf(window), window.top, window.right, window.bottom}, pixels);
 }
 
-bool xpsImagePng::decodeInterlaced(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) {
+// Each pass of an interlaced image has some of the samples of some of the rows.
+bool xpsImagePng::decodeGrid(xpsImage& part, const xpsImageGrid_t& grid, const cmnRect_t& rect,
+                             const xpsImageBuffer_t& pixels) {
+    const xpsImageFormat_t& format = info().format;
+    if (!format.has(XPS_IMGFMT_INTERLACED)) {
+        return xpsImageRowCore::decodeGrid(part, grid, rect, pixels);
+    }
     const std::unique_ptr<xpsImageRowReader> reader = openRows(part, false);
     if (!reader) {
         return false;
     }
-    const auto [offset, count] = bytesOf(window);
-    std::vector<uint8_t> row(info().format.rowBytes(info().size.width));
+    std::vector<uint8_t> row(format.rowBytes(info().size.width));
+    int32_t unread = 0;  // of the passes before
     for (int pass = 0; pass < PNG_INTERLACE_ADAM7_PASSES; ++pass) {
-        reader->readRows(0, window.top, nullptr, 0);
-        for (int32_t y = window.top; y < window.bottom; ++y) {
-            uint8_t* kept = pixels.row(y - window.top);
-            if (pass > 0) {
-                std::memcpy(row.data() + offset, kept, count);
+        const pixSize_t size = passSize(info().size, pass);
+        const xpsImageSampler sample(grid.columns, rect.left, rect.right, format.bitsPerPixel, PNG_PASS_START_COL(pass),
+                                     PNG_PASS_COL_OFFSET(pass));
+        spendOnRows(*reader, size.height, format.rowBytes(size.width));
+        reader->readRows(0, unread, nullptr, 0);
+        int32_t next = 0;
+        for (int32_t y = rect.top; y < rect.bottom && size.height > 0; ++y) {
+            if (const int32_t source = grid.rows.at(y); PNG_ROW_IN_INTERLACE_PASS(source, pass)) {
+                const int32_t wanted = source >> PNG_PASS_ROW_SHIFT(pass);
+                part.spend(sample.work());
+                reader->readRows(next, wanted - next, nullptr, 0);
+                reader->readRows(wanted, 1, row.data(), 0);
+                sample(pixels.row(y - rect.top), row.data());
+                next = wanted + 1;
             }
-            reader->readRows(y, 1, row.data(), 0);
-            std::memcpy(kept, row.data() + offset, count);
         }
-        reader->readRows(window.bottom, info().size.height - window.bottom, nullptr, 0);
+        unread = size.height - next;
     }
     return true;
 }

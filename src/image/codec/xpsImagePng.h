@@ -14,6 +14,8 @@ protected:
     xpsImageInfo_t queryInfo(xpsImage& part) override;
     std::unique_ptr<xpsImageRowReader> openRows(xpsImage& part, bool forAlphaCheck) override;
     bool decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) override;
+    bool decodeGrid(xpsImage& part, const xpsImageGrid_t& grid, const cmnRect_t& rect,
+                    const xpsImageBuffer_t& pixels) override;
     void fillAlphaPlane(const cmnRect_t& window, const xpsImageBuffer_t& pixels,
                         const xpsImageBuffer_t& alpha) const override;
     bool writeImage(xpsImage& part, const xpsImageInfo_t& description, pixConstRows_t pixels,
@@ -21,8 +23,6 @@ protected:
 
 private:
     static const xpsImageCodec_t kCodec;
-
-    bool decodeInterlaced(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels);
 
     std::vector<uint8_t> transparency_;  // the data of the tRNS chunk
 };

@@ -11,6 +11,7 @@ namespace {
 
 constexpr const char* kFunction = "xpsImagePng::queryInfo";
 constexpr size_t kMaxProfileBytes = 64 << 20;
+constexpr uint32_t kMaxPaletteEntries = 256;
 
 enum ColorType : uint8_t { kGray = 0, kRgb = 2, kPalette = 3, kGrayAlpha = 4, kRgbAlpha = 6 };
 
@@ -104,7 +105,8 @@ std::vector<uint8_t> readTransparency(const Chunks& chunks, xpsImageFormat_t& fo
     if (chunks.transparency.length == 0 || format.has(XPS_IMGFMT_ALPHA)) {
         return {};
     }
-    std::vector<uint8_t> bytes = chunks.read(chunks.transparency, chunks.transparency.length);
+    std::vector<uint8_t> bytes =
+        chunks.read(chunks.transparency, std::min(chunks.transparency.length, kMaxPaletteEntries));
     const bool indexed = format.has(XPS_IMGFMT_INDEXED);
     if (indexed && bytes.empty()) {
         xpsImageThrow(cmnErrorCode::Io, kFunction, "%ls: Failed to load PNG palette from stream; err: %d", part.name(),
@@ -167,7 +169,8 @@ bool loadProfile(const Chunks& chunks, std::vector<uint8_t>& profile) {
     if (chunks.profile.length == 0) {
         return true;
     }
-    const std::vector<uint8_t> bytes = chunks.read(chunks.profile, chunks.profile.length);
+    const std::vector<uint8_t> bytes =
+        chunks.read(chunks.profile, std::min<uint32_t>(chunks.profile.length, kMaxProfileBytes));
     const size_t dataAt = size_t(std::ranges::find(bytes, 0) - bytes.begin()) + 2;
     return dataAt < bytes.size() && inflateProfile(cmnByteView(bytes).from(dataAt), profile);
 }

@@ -2,19 +2,13 @@
 
 #include <cstring>
 
-#include "package/opc/opcPackage.h"
-
 namespace {
 
-constexpr size_t kRecentBytes = 1 << 20;
 constexpr uint64_t kMaxFiledBytes = 1 << 30;
-// Small files must not fill the temporary folder. What packs tighter than this is quick to decode again.
-constexpr uint64_t kMaxFiledRatio = 64;
-
-uint64_t storedSize(xpsImage& part) {
-    uint64_t stored = 0, size = 0;
-    return part.package().archive().partSize(part.keyName(), stored, size) ? stored : part.getSize();
-}
+// What a new file leaves of the budget, so that it need not be given up at once.
+constexpr uint64_t kSpareBytes = 64 << 20;
+constexpr uint64_t kOpenWork = 50'000, kRowWork = 64;
+constexpr const char* kClaim = "xpsImageRowCore::claimRoom";
 
 }  // namespace
 
@@ -22,11 +16,21 @@ void xpsImageRowCore::closeDecoder() noexcept {
     closeReader();
     file_.reset();
     rowsDecoded_ = 0;
+    claim_.release();
 }
 
 void xpsImageRowCore::closeReader() noexcept {
     reader_.reset();
     recent_.reset();
+}
+
+void xpsImageRowCore::claimRoom(xpsImage& part) {
+    const uint64_t decoder = reader_ ? reader_->memory() + uint64_t(recentCapacity()) * rowBytes() : 0;
+    claim_.set(part, kClaim, decoder + (file_ ? uint64_t(info().size.height) * rowBytes() : 0));
+}
+
+void xpsImageRowCore::spendOnRows(const xpsImageRowReader& reader, int32_t count, uint64_t rowBytes) {
+    reader.stream().part().spend(uint64_t(std::max(count, 0)) * (kRowWork + reader.work(rowBytes)));
 }
 
 int32_t xpsImageRowCore::recentCapacity() const {
@@ -36,12 +40,14 @@ int32_t xpsImageRowCore::recentCapacity() const {
 bool xpsImageRowCore::resumeAt(xpsImage& part, int32_t row) {
     if (!reader_ || row < oldestRow_ || !reader_->stream().seekTo(position_)) {
         reader_.reset();
+        part.spend(kOpenWork);
         reader_ = openRows(part, false);
         oldestRow_ = nextRow_ = 0;
     }
     if (reader_ && reader_->entryRow(row) > nextRow_) {
         oldestRow_ = nextRow_ = reader_->entryRow(row);
     }
+    claimRoom(part);
     return reader_ != nullptr;
 }
 
@@ -76,7 +82,7 @@ bool xpsImageRowCore::isWorthFiling(xpsImage& part, const cmnRect_t& window) con
     const bool startsOver = !reader_ || window.top < oldestRow_;
     return startsOver && rowsDecoded_ > int64_t(height) * 3 / 2 && window != cmnRect_t{0, 0, width, height} &&
            uint64_t(height) * rowBytes() <= kMaxFiledBytes && !fileFailed_ &&
-           uint64_t(height) * rowBytes() / kMaxFiledRatio <= storedSize(part);
+           part.budget()->hasRoom(part, uint64_t(height) * rowBytes() + kSpareBytes);
 }
 
 // A failure is left for decoding the window by itself to report, if it is one of the image's.
@@ -89,6 +95,8 @@ bool xpsImageRowCore::readFiled(xpsImage& part, const cmnRect_t& window, const x
             return false;
         }
         while (!file_->holds(window.bottom)) {
+            spendOnRows(*reader_, 1, rowBytes());
+            part.spend(rowBytes());
             const uint8_t* row = recentRow(file_->nextRow());
             if (!row) {
                 return false;
@@ -98,7 +106,7 @@ bool xpsImageRowCore::readFiled(xpsImage& part, const cmnRect_t& window, const x
         position_ = reader_->stream().tell();
     }
     const auto [offset, count] = bytesOf(window);
-    file_->read(window.top, window.bottom, offset, count, pixels);
+    part.spend(file_->read(window.top, window.bottom, offset, count, pixels) / 2);
     return true;
 } catch (const cmnException&) {
     return false;
@@ -110,6 +118,8 @@ bool xpsImageRowCore::decodeRows(xpsImage& part, const cmnRect_t& window, const 
     }
     rowsDecoded_ += std::max(window.bottom - nextRow_, 0);
     const auto [offset, count] = bytesOf(window);
+    spendOnRows(*reader_, window.bottom - nextRow_, rowBytes());
+    part.spend(uint64_t(window.height()) * (count / 8 + kRowWork / 8));
     const bool toTheEnd = window.bottom == info().size.height;
     // Whole rows go straight to the caller, except for those that the next window may want again.
     const int32_t directEnd = count != rowBytes() ? 0 : toTheEnd ? window.bottom : window.bottom - recentCapacity();
@@ -129,12 +139,19 @@ bool xpsImageRowCore::decodeRows(xpsImage& part, const cmnRect_t& window, const 
     if (toTheEnd) {
         closeReader();
     }
+    claimRoom(part);
     return true;
 }
 
 bool xpsImageRowCore::scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCallback& callback) {
     const std::unique_ptr<xpsImageRowReader> reader = openRows(part, true);
-    for (int32_t y = 0; reader && y < info().size.height; ++y) {
+    if (!reader) {
+        return false;
+    }
+    xpsImageClaim claim;
+    claim.set(part, kClaim, reader->memory());
+    for (int32_t y = 0; y < info().size.height; ++y) {
+        spendOnRows(*reader, 1, rowBytes());
         if (!reader->readRows(y, 1, row, rowBytes())) {
             return false;
         }
@@ -142,5 +159,5 @@ bool xpsImageRowCore::scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCa
             break;
         }
     }
-    return reader != nullptr;
+    return true;
 }

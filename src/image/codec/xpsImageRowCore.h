@@ -6,20 +6,25 @@
 // A library's decoder, open on a stream and delivering whole rows from the top down.
 class xpsImageRowReader {
 public:
-    explicit xpsImageRowReader(cmnStreamRef stream) : stream_(std::move(stream)) {}
+    explicit xpsImageRowReader(std::shared_ptr<xpsImageStream> stream) : stream_(std::move(stream)) {}
     virtual ~xpsImageRowReader() = default;
     xpsImageRowReader(const xpsImageRowReader&) = delete;
     xpsImageRowReader& operator=(const xpsImageRowReader&) = delete;
 
-    cmnStream& stream() const { return *stream_; }
+    xpsImageStream& stream() const { return *stream_; }
 
     // Reads the `count` rows from row `first`, which is the next one.
     virtual bool readRows(int32_t first, int32_t count, uint8_t* rows, size_t stride) = 0;
     // The last row at or above `row` that decoding can start from.
     virtual int32_t entryRow(int32_t /*row*/) const { return 0; }
 
+    // What that many bytes of pixels cost to decode, apart from reading the file; see xpsImageBudget.
+    virtual uint64_t work(uint64_t bytes) const = 0;
+    // What the library holds between two rows, or will once it reads one.
+    virtual uint64_t memory() const = 0;
+
 private:
-    cmnStreamRef stream_;
+    std::shared_ptr<xpsImageStream> stream_;
 };
 
 // The core of a format that decodes in row order.
@@ -28,8 +33,12 @@ private:
 // it by a few rows. So the decoder stays open after a window that ends above the last row, with the rows it decoded
 // last; otherwise every band would decode the image from its top. The windows of an image that is drawn upside down or
 // on its side come in no such order: once they have cost more than the whole image, its rows go to a temporary file.
+// Decoder and file are given up when another image needs their room.
 class xpsImageRowCore : public xpsImageCore {
 public:
+    // Of the rows decoded last, which the next window may overlap.
+    static constexpr size_t kRecentBytes = 1 << 20;
+
     void closeDecoder() noexcept override;
 
 protected:
@@ -41,8 +50,12 @@ protected:
     bool decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) override;
     bool scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCallback& callback) override;
 
+    // Pays for that many rows of so many bytes.
+    static void spendOnRows(const xpsImageRowReader& reader, int32_t count, uint64_t rowBytes);
+
 private:
     void closeReader() noexcept;
+    void claimRoom(xpsImage& part);
     bool resumeAt(xpsImage& part, int32_t row);
     // Decodes up to the row, unless it is among the recent ones. Null on failure.
     const uint8_t* recentRow(int32_t row);
@@ -60,4 +73,5 @@ private:
     int64_t rowsDecoded_ = 0;  // for windows, since closeDecoder()
     std::unique_ptr<xpsImageRowFile> file_;
     bool fileFailed_ = false;
+    xpsImageClaim claim_{[this] { closeDecoder(); }};
 };

@@ -49,16 +49,20 @@ void xpsImageRowFile::append(const uint8_t* row) {
     }
 }
 
-void xpsImageRowFile::read(int32_t top, int32_t bottom, size_t offset, size_t count, const xpsImageBuffer_t& pixels) {
+uint64_t xpsImageRowFile::read(int32_t top, int32_t bottom, size_t offset, size_t count,
+                               const xpsImageBuffer_t& pixels) {
     const size_t begin = offset / kTileWidth * tileBytes(), end = tilesUpTo(offset + count) * tileBytes();
+    uint64_t total = 0;
     for (int32_t y = top; y < bottom; ++y) {
         if (y == top || y % groupRows_ == 0) {
             require(file_.seekTo(uint64_t(y / groupRows_) * group_.size() + begin) &&
                     file_.readExact(group_.data() + begin, end - begin));
+            total += end - begin;
         }
         const uint8_t* const first = group_.data() + size_t(y % groupRows_) * kTileWidth;
         forEachPiece(offset, count, [&](size_t tile, size_t within, size_t at, size_t bytes) {
             std::memcpy(pixels.row(y - top) + at, first + tile * tileBytes() + within, bytes);
         });
     }
+    return total;
 }

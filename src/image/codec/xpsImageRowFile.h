@@ -16,8 +16,8 @@ public:
     bool holds(int32_t bottom) const { return bottom <= storedRows_; }
 
     void append(const uint8_t* row);
-    // The `count` bytes from `offset` of each row from `top` up to `bottom`.
-    void read(int32_t top, int32_t bottom, size_t offset, size_t count, const xpsImageBuffer_t& pixels);
+    // The `count` bytes from `offset` of each row from `top` up to `bottom`. Answers the bytes read for them.
+    uint64_t read(int32_t top, int32_t bottom, size_t offset, size_t count, const xpsImageBuffer_t& pixels);
 
 private:
     size_t tileBytes() const;

@@ -2,6 +2,8 @@
 
 #include <tiffio.h>
 
+#include "common/cmnByteView.h"
+#include "image/codec/xpsImageJpeg.h"
 #include "image/codec/xpsImageWriter.h"
 
 namespace {
@@ -14,15 +16,15 @@ class TiffFile {
 public:
     TiffFile(cmnStream& stream, const char* mode, const xpsImage& part, const char* function)
         : stream_(stream), writing_(mode[0] == 'w') {
-        // Nothing that the library allocates for an honest file is much larger than the file.
-        constexpr tmsize_t kAllocationSlack = 256 << 20;
+        // The largest blocks are the two tables of the strips, and the data of one strip.
+        const auto largestBlock = tmsize_t(part.budget()->memoryLimit(part) / 4);
         const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
                                                                                        TIFFOpenOptionsFree);
         if (options) {
             const TIFFErrorHandlerExtR drop = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
             TIFFOpenOptionsSetErrorHandlerExtR(options.get(), drop, nullptr);
             TIFFOpenOptionsSetWarningHandlerExtR(options.get(), drop, nullptr);
-            TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), tmsize_t(size(this)) + kAllocationSlack);
+            TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), largestBlock);
             tiff_ = TIFFClientOpenExt(
                 "dummy", mode, this, read, write, seek, [](thandle_t) { return 0; }, size, nullptr, nullptr,
                 options.get());
@@ -37,6 +39,9 @@ public:
 
     operator TIFF*() const { return tiff_; }
 
+    // Sees all that the library reads. It may throw, to make the read fail.
+    std::function<void(cmnByteView)> onRead;
+
     // T must be the tag's own type.
     template <class T>
     std::optional<T> field(uint32_t tag) const {
@@ -49,7 +54,8 @@ private:
     static Result onStream(thandle_t handle, Result failure, Operation operation) noexcept {
         try {
             return operation(static_cast<TiffFile*>(handle)->stream_);
-        } catch (const std::exception&) {
+        } catch (const std::exception& exception) {
+            cmnErrorLog::RecordCaught(cmnErrorCategory::Image, kCodec.decode, exception);
             return failure;
         }
     }
@@ -57,7 +63,11 @@ private:
     static tmsize_t read(thandle_t handle, void* buffer, tmsize_t count) {
         return onStream<tmsize_t>(handle, 0, [&](cmnStream& stream) {
             size_t got = 0;
-            return stream.readFully(buffer, size_t(count), got) ? tmsize_t(got) : 0;
+            got = stream.readFully(buffer, size_t(count), got) ? got : 0;
+            if (const auto& onRead = static_cast<TiffFile*>(handle)->onRead) {
+                onRead({static_cast<const uint8_t*>(buffer), got});
+            }
+            return tmsize_t(got);
         });
     }
 
@@ -93,14 +103,68 @@ private:
     TIFF* tiff_ = nullptr;
 };
 
+// What decoding costs, in the units of xpsImageBudget.
+struct Cost_t {
+    uint16_t compression;
+    uint32_t perFileByte, perFourPixelBytes;
+};
+constexpr Cost_t kCosts[] = {
+    {COMPRESSION_NONE, 1, 1},       {COMPRESSION_PACKBITS, 4, 2},       {COMPRESSION_LZW, 16, 8},
+    {COMPRESSION_DEFLATE, 32, 8},   {COMPRESSION_ADOBE_DEFLATE, 32, 8}, {COMPRESSION_CCITTRLE, 48, 2},
+    {COMPRESSION_CCITTFAX3, 48, 2}, {COMPRESSION_CCITTFAX4, 48, 2},
+};
+constexpr uint64_t kStripWork = 1000;
+// The library hands other schemes to other libraries, which may decode and keep a whole strip for one row of it.
+constexpr uint64_t kForeignByteWork = 8, kForeignCopies = 2;
+
+const Cost_t* costOf(uint16_t compression) {
+    const Cost_t* cost = std::ranges::find(kCosts, compression, &Cost_t::compression);
+    return cost == std::end(kCosts) ? nullptr : cost;
+}
+
+// The library tells nothing of a strip's JPEG file before it has decoded all its scans, so this looks for their
+// markers.
+uint64_t jpegSampleWork(cmnByteView strip) {
+    constexpr uint8_t kMarker = 0xFF, kScan = 0xDA, kArithmeticFrame = 0xC9, kProgressiveArithmeticFrame = 0xCA;
+    constexpr uint64_t kMaxScans = 100;  // the library's own limit
+    uint64_t scans = 0, perScan = 1;
+    for (const uint8_t* at = strip.begin(); strip.end() - (at = std::find(at, strip.end(), kMarker)) > 1; ++at) {
+        scans += at[1] == kScan;
+        perScan =
+            at[1] == kArithmeticFrame || at[1] == kProgressiveArithmeticFrame ? xpsImageJpeg::kArithmeticWork : perScan;
+    }
+    return std::min(scans, kMaxScans) * perScan;
+}
+
 class Reader final : public xpsImageRowReader {
 public:
-    Reader(cmnStreamRef source, const xpsImage& part, const char* function, const xpsImageInfo_t& info)
+    Reader(std::shared_ptr<xpsImageStream> source, const xpsImage& part, const char* function,
+           const xpsImageInfo_t& info)
         : xpsImageRowReader(std::move(source)),
           file_(stream(), "rm", part, function),
           format_(info.format),
           rowBytes_(info.format.rowBytes(info.size.width)),
-          rowsPerStrip_(std::max(file_.field<uint32_t>(TIFFTAG_ROWSPERSTRIP).value_or(UINT32_MAX), 1u)) {}
+          rowsPerStrip_(std::max(file_.field<uint32_t>(TIFFTAG_ROWSPERSTRIP).value_or(UINT32_MAX), 1u)),
+          cost_(costOf(file_.field<uint16_t>(TIFFTAG_COMPRESSION).value_or(COMPRESSION_NONE))),
+          foreignStripBytes_(cost_ ? 0 : std::min(rowsPerStrip_, uint32_t(info.size.height)) * uint64_t(rowBytes_)),
+          directoryBytes_(stream().bytesRead() + uint64_t(TIFFNumberOfStrips(file_)) * 2 * sizeof(uint64_t)) {
+        part.spend(directoryBytes_);
+        if (cost_) {
+            stream().setByteWork(cost_->perFileByte);
+        }
+        file_.onRead = [this,
+                        isJpeg = file_.field<uint16_t>(TIFFTAG_COMPRESSION) == COMPRESSION_JPEG](cmnByteView strip) {
+            largestRead_ = std::max<uint64_t>(largestRead_, strip.size());
+            stream().part().spend(isJpeg ? foreignStripBytes_ * jpegSampleWork(strip) : 0);
+        };
+    }
+
+    uint64_t work(uint64_t bytes) const override { return cost_ ? bytes * cost_->perFourPixelBytes / 4 : 0; }
+    uint64_t memory() const override {
+        // A fax decoder has two rows of runs, each with room for twice the row's pixels.
+        const uint64_t runs = format_.bitsPerPixel == 1 ? rowBytes_ * 8 * 4 * sizeof(uint32_t) : 0;
+        return directoryBytes_ + largestRead_ + foreignStripBytes_ * kForeignCopies + runs + (128 << 10);
+    }
 
     bool hasExpectedRows() const { return TIFFScanlineSize64(file_) == rowBytes_; }
 
@@ -126,6 +190,9 @@ public:
     bool readRows(int32_t first, int32_t count, uint8_t* rows, size_t stride) override {
         for (int32_t i = 0; i < count; ++i) {
             uint8_t* row = rows + size_t(i) * stride;
+            if (uint32_t(first + i) % rowsPerStrip_ == 0) {
+                stream().part().spend(kStripWork + foreignStripBytes_ * kForeignByteWork);
+            }
             if (TIFFReadScanline(file_, row, uint32_t(first + i), 0) < 0) {
                 return false;
             }
@@ -150,6 +217,8 @@ private:
     xpsImageFormat_t format_;
     size_t rowBytes_;
     uint32_t rowsPerStrip_;
+    const Cost_t* cost_;
+    uint64_t foreignStripBytes_, directoryBytes_, largestRead_ = 0;
 };
 
 uint16_t photometricOf(const TiffFile& file, uint16_t samples, uint16_t compression) {
@@ -289,7 +358,10 @@ std::unique_ptr<xpsImageRowReader> xpsImageTiff::openRows(xpsImage& part, bool f
 
 bool xpsImageTiff::writeImage(xpsImage& part, const xpsImageInfo_t& description, pixConstRows_t pixels,
                               pixConstRows_t alpha) {
-    const cmnStreamRef stream = openStream(part, kCodec.encode);
+    const cmnStreamRef stream = part.getStream(kOpcReadRandom);
+    if (!stream) {
+        xpsImageThrow(cmnErrorCode::Io, kCodec.encode, kCodec.noStream, part.name());
+    }
     if (description.format.has(XPS_IMGFMT_BGR) || !xpsImageRowsToWrite::supports(description.format, alpha)) {
         xpsImageRowsToWrite::refuse(description.format, kCodec.encode);
     }

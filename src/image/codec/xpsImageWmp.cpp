@@ -17,7 +17,12 @@ std::unique_ptr<xpsWmpDecoder> readInfo(cmnStreamRef stream, const xpsImage& par
     std::unique_ptr<xpsWmpDecoder> decoder;
     if (stream->sizeGet(size)) {
         decoder = xpsWmpDecoder::open(size, [stream](uint64_t position, void* buffer, size_t count) {
-            return (stream->tell() == position || stream->seekTo(position)) && stream->readExact(buffer, count);
+            try {
+                return (stream->tell() == position || stream->seekTo(position)) && stream->readExact(buffer, count);
+            } catch (const std::exception& exception) {
+                cmnErrorLog::RecordCaught(cmnErrorCategory::Image, kCodec.decode, exception);
+                return false;
+            }
         });
     }
     if (!decoder) {
@@ -42,20 +47,70 @@ void fillOpaque(const xpsImageFormat_t& format, const xpsImageBuffer_t& pixels, 
     }
 }
 
-bool copyRows(xpsWmpDecoder& decoder, const xpsImageFormat_t& format, int32_t top, pixSize_t size,
-              const xpsImageBuffer_t& pixels) {
-    if (pixels.stride > UINT32_MAX || !decoder.copyRows(top, size.height, pixels.data, uint32_t(pixels.stride))) {
-        return false;
+// The library delivers bands of rows, from the top.
+class Reader final : public xpsImageRowReader {
+public:
+    Reader(const std::shared_ptr<xpsImageStream>& source, const xpsImageInfo_t& info, bool forAlphaCheck)
+        : xpsImageRowReader(source),
+          decoder_(readInfo(source, source->part())),
+          info_(info),
+          rowBytes_(info.format.rowBytes(info.size.width)),
+          forAlphaCheck_(forAlphaCheck) {
+        require(decoder_->select(info.format.bitsPerPixel));
+        // The library does not survive data that breaks off, so what it reads is paid for between bands.
+        stream().defer();
+        stream().setByteWork(kFileByteWork);
     }
-    if (format.hasAlphaChannel() && !decoder.storesAlpha()) {
-        fillOpaque(format, pixels, size);
+
+    uint64_t work(uint64_t) const override { return 0; }
+    uint64_t memory() const override { return decoder_->memory() + kBandRows * rowBytes_; }
+
+    bool readRows(int32_t first, int32_t count, uint8_t* rows, size_t stride) override {
+        for (int32_t y = first; y < first + count; ++y, rows += stride) {
+            if (y % kBandRows == 0) {
+                readBand(y);
+            }
+            std::memcpy(rows, band_.data() + size_t(y % kBandRows) * rowBytes_, rowBytes_);
+        }
+        return true;
     }
-    return true;
-}
+
+private:
+    static constexpr int32_t kBandRows = xpsWmpDecoder::kBandRows;
+    static constexpr uint64_t kSampleWork = 8;
+    // Little, because the library reads far ahead in every tile.
+    static constexpr uint32_t kFileByteWork = 8;
+
+    void readBand(int32_t top) {
+        const pixSize_t size{info_.size.width, std::min(kBandRows, info_.size.height - top)};
+        stream().settle();
+        stream().part().spend(uint64_t(size.width) * kBandRows * info_.format.channels * kSampleWork +
+                              (top == 0 ? memory() : 0));
+        band_.resize(kBandRows * rowBytes_);
+        require(decoder_->copyRows(top, size.height, band_.data(), uint32_t(rowBytes_)));
+        if (info_.format.hasAlphaChannel() && !decoder_->storesAlpha()) {
+            fillOpaque(info_.format, {band_.data(), band_.size(), rowBytes_}, size);
+        }
+    }
+
+    void require(bool succeeded) const {
+        if (!succeeded) {
+            xpsImageThrow(forAlphaCheck_ ? cmnErrorCode::Failure : cmnErrorCode::Io,
+                          forAlphaCheck_ ? kCodec.decodeForAlphaCheck : kCodec.decode, "%ls: Failed to decode image",
+                          stream().part().name());
+        }
+    }
+
+    std::unique_ptr<xpsWmpDecoder> decoder_;
+    const xpsImageInfo_t& info_;
+    size_t rowBytes_;
+    bool forAlphaCheck_;
+    std::vector<uint8_t> band_;
+};
 
 }  // namespace
 
-xpsImageWmp::xpsImageWmp() : xpsImageCore(kCodec) {}
+xpsImageWmp::xpsImageWmp() : xpsImageRowCore(kCodec) {}
 
 bool xpsImageWmp::isAlpha(xpsImage& part) {
     if (!ensureInfo(part)) {
@@ -80,36 +135,7 @@ xpsImageInfo_t xpsImageWmp::queryInfo(xpsImage& part) {
     return info;
 }
 
-bool xpsImageWmp::decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) {
-    const std::unique_ptr<xpsWmpDecoder> decoder = readInfo(openStream(part, kCodec.decode), part);
-    const uint32_t bits = info().format.bitsPerPixel;
-    const int32_t left = bits < 8 ? int32_t(bytesOf(window).offset * 8 / bits) : window.left;
-    const pixSize_t size{window.right - left, window.height()};
-    if (!decoder->select(left, window.top, size.width, size.height, bits) ||
-        !copyRows(*decoder, info().format, 0, size, pixels)) {
-        xpsImageThrow(cmnErrorCode::Io, kCodec.decode, "%ls: Failed to decode image", part.name());
-    }
-    return true;
-}
-
-bool xpsImageWmp::scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCallback& callback) {
-    constexpr int32_t kBandRows = xpsWmpDecoder::kBandRows;
-    const std::unique_ptr<xpsWmpDecoder> decoder = readInfo(openStream(part, kCodec.decodeForAlphaCheck), part);
-    const auto [width, height] = info().size;
-    const size_t rowBytes = info().format.rowBytes(width);
-    std::vector<uint8_t> memory(rowBytes * size_t(std::min(kBandRows, height)));
-    const xpsImageBuffer_t band{memory.data(), memory.size(), rowBytes};
-    const bool selected = decoder->select(0, 0, width, height, info().format.bitsPerPixel);
-    for (int32_t y = 0; y < height; ++y) {
-        if (!selected || (y % kBandRows == 0 &&
-                          !copyRows(*decoder, info().format, y, {width, std::min(kBandRows, height - y)}, band))) {
-            xpsImageThrow(cmnErrorCode::Failure, kCodec.decodeForAlphaCheck, "%ls: Failed to decode image",
-                          part.name());
-        }
-        std::memcpy(row, band.row(y % kBandRows), rowBytes);
-        if (!callback(y)) {
-            break;
-        }
-    }
-    return true;
+std::unique_ptr<xpsImageRowReader> xpsImageWmp::openRows(xpsImage& part, bool forAlphaCheck) {
+    return std::make_unique<Reader>(openStream(part, forAlphaCheck ? kCodec.decodeForAlphaCheck : kCodec.decode),
+                                    info(), forAlphaCheck);
 }

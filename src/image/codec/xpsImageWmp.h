@@ -1,10 +1,10 @@
 #pragma once
 
-#include "image/codec/xpsImageCore.h"
+#include "image/codec/xpsImageRowCore.h"
 
 // HD Photo, through jxrlib. Alpha is decoded into the pixels' own channel, whether it is stored interleaved or as a
 // plane. Orientation tags are ignored.
-class xpsImageWmp : public xpsImageCore {
+class xpsImageWmp : public xpsImageRowCore {
 public:
     xpsImageWmp();
 
@@ -12,6 +12,5 @@ public:
 
 protected:
     xpsImageInfo_t queryInfo(xpsImage& part) override;
-    bool decodeWindow(xpsImage& part, const cmnRect_t& window, const xpsImageBuffer_t& pixels) override;
-    bool scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCallback& callback) override;
+    std::unique_ptr<xpsImageRowReader> openRows(xpsImage& part, bool forAlphaCheck) override;
 };

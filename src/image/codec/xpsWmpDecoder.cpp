@@ -29,12 +29,7 @@ struct xpsWmpDecoder::State {
     // The library reads ahead past the end of valid files too, and wants the bytes that there are.
     ERR read(void* buffer, size_t count) noexcept {
         const size_t available = position < size ? size_t(std::min<uint64_t>(count, size - position)) : 0;
-        bool delivered = false;
-        try {
-            delivered = available == 0 || readAt(position, buffer, available);
-        } catch (const std::exception&) {
-            // The library cleans up by return code.
-        }
+        const bool delivered = available == 0 || readAt(position, buffer, available);
         readFailed |= !delivered;
         const size_t got = delivered ? available : 0;
         std::memset(static_cast<uint8_t*>(buffer) + got, 0, count - got);
@@ -131,7 +126,7 @@ std::vector<uint8_t> xpsWmpDecoder::profile() {
     return bytes;
 }
 
-bool xpsWmpDecoder::select(int32_t left, int32_t top, int32_t width, int32_t height, uint32_t bitsPerPixel) {
+bool xpsWmpDecoder::select(uint32_t bitsPerPixel) {
     constexpr U8 kWithoutAlpha = 0, kWithAlpha = 2;
     State& state = *state_;
     PKImageDecode& decoder = *state.decoder;
@@ -143,16 +138,23 @@ bool xpsWmpDecoder::select(int32_t left, int32_t top, int32_t width, int32_t hei
     }
     state.storesAlpha = (format.grBit & PK_pixfmtHasAlpha) && (decoder.WMP.bHasAlpha || state.hasInterleavedAlpha());
     decoder.WMP.wmiSCP.uAlphaMode = state.storesAlpha ? kWithAlpha : kWithoutAlpha;
-    // A rectangle given to Copy() is right only for whole bands of whole rows; a region always is.
     CWMImageInfo& image = decoder.WMP.wmiI;
-    image.cROILeftX = size_t(left);
-    image.cROITopY = size_t(top);
-    image.cROIWidth = size_t(width);
-    image.cROIHeight = size_t(height);
+    image.cROILeftX = image.cROITopY = 0;
+    image.cROIWidth = image.cWidth;
+    image.cROIHeight = image.cHeight;
     return true;
 }
 
 bool xpsWmpDecoder::storesAlpha() const { return state_->storesAlpha; }
+
+// Two rows of macroblocks for each channel; for each column of tiles its coding state and input buffers; the index.
+uint64_t xpsWmpDecoder::memory() const {
+    constexpr uint64_t kPerColumn = 2 * kBandRows * sizeof(int32_t) + 16, kPerTileColumn = 48 << 10, kPerTile = 32;
+    const CWMIStrCodecParam& coding = state_->decoder->WMP.wmiSCP;
+    const uint64_t tileColumns = coding.cNumOfSliceMinus1V + 1, tileRows = coding.cNumOfSliceMinus1H + 1;
+    return state_->decoder->uWidth * kPerColumn * (coding.cChannel + storesAlpha()) +
+           tileColumns * (kPerTileColumn + tileRows * kPerTile) * (1 + storesAlpha());
+}
 
 bool xpsWmpDecoder::copyRows(int32_t top, int32_t count, uint8_t* pixels, uint32_t stride) {
     PKImageDecode* decoder = state_->decoder;

@@ -15,7 +15,7 @@ class xpsWmpDecoder {
 public:
     static constexpr int32_t kBandRows = 16;
 
-    // Reads exactly `count` bytes, which lie within the file.
+    // Reads exactly `count` bytes, which lie within the file. It must not throw.
     using ReadAt = std::function<bool(uint64_t position, void* buffer, size_t count)>;
 
     struct Header_t {
@@ -31,12 +31,13 @@ public:
     Header_t header() const;
     std::vector<uint8_t> profile();
 
-    // Chooses the region to decode, once. False when the file is cut short or contradicts itself, or when its pixels
-    // are not of that size.
-    bool select(int32_t left, int32_t top, int32_t width, int32_t height, uint32_t bitsPerPixel);
-    // Known after select().
+    // Gets ready to decode, once. False when the file is cut short or contradicts itself, or when its pixels are not
+    // of that size.
+    bool select(uint32_t bitsPerPixel);
+    // Known after select(): whether there is alpha, and about how much memory the library takes from the first row on.
     bool storesAlpha() const;
-    // Rows of the region: all at once, or band after band of kBandRows from the top.
+    uint64_t memory() const;
+    // Band after band of kBandRows from the top.
     bool copyRows(int32_t top, int32_t count, uint8_t* pixels, uint32_t stride);
 
 private:

@@ -134,6 +134,17 @@ private:
 
 }  // namespace
 
+xpsImageGrid_t gphResampleGrid(const gphImagePlacement_t& placement) {
+    using enum xpsImageAxis_t::Pick;
+    const cmnMatrix_t& m = placement.transform;
+    const cmnRect_t& source = placement.source;
+    const auto shown = [](int32_t length, double x, double y) {
+        return cmnSaturate<int32_t>(std::ceil(length * std::sqrt(x * x + y * y)));
+    };
+    return xpsImageGrid_t::Over(source, {shown(source.width(), m.m11, m.m12), shown(source.height(), m.m21, m.m22)},
+                                Middle, Middle);
+}
+
 cmnRect_t gphResampleNeeds(const gphImagePlacement_t& placement, const gphOut& out) {
     constexpr int64_t kTapReach = 2;
     // Nobody knows how far a module's own filter reaches.

@@ -98,6 +98,15 @@ bool gphCanBlit(const gphImagePlacement_t& placement, const gphPlaneFormat_t& fo
            !(format.bits() == 32 && format.has(gphPlaneFormatFlag::Float));
 }
 
+// The blit counts from the top left of the turned source.
+xpsImageGrid_t gphBlitGrid(const gphImagePlacement_t& placement) {
+    using enum xpsImageAxis_t::Pick;
+    const Blit_t blit(placement);
+    return xpsImageGrid_t::Over(placement.source,
+                                blit.angle % 180 ? pixSize_t{blit.size.height, blit.size.width} : blit.size,
+                                blit.angle >= 180 ? Last : First, blit.angle == 90 || blit.angle == 180 ? Last : First);
+}
+
 cmnRect_t gphBlitNeeds(const gphImagePlacement_t& placement) {
     return Blit_t(placement).piece().translated(placement.source.left, placement.source.top);
 }

@@ -95,6 +95,16 @@ gphImagePlacement_t gphImagePlacement_t::onPage(const gphImageViewbox_t& viewbox
     return p.isEmpty() ? gphImagePlacement_t{} : p;
 }
 
+gphImagePlacement_t gphImagePlacement_t::ofGrid(const cmnRect_t& grid) const {
+    const cmnMatrix_t toImage(float(source.width()) / float(grid.width()), 0, 0,
+                              float(source.height()) / float(grid.height()), float(source.left), float(source.top));
+    gphImagePlacement_t p = *this;
+    p.transform = toImage * transform;
+    p.clipped = toImage.invert().transformRect(clipped);
+    p.source = grid;
+    return p;
+}
+
 gphImagePlacement_t gphImagePlacement_t::asTile(const gphImageViewbox_t& viewbox, const cmnRectF_t& viewport,
                                                 const cmnMatrix_t& matrix, const cmnRect_t& clip,
                                                 gphImageMargins_t margins) {

@@ -29,6 +29,9 @@ struct gphImagePlacement_t {
     static gphImagePlacement_t asTile(const gphImageViewbox_t& viewbox, const cmnRectF_t& viewport,
                                       const cmnMatrix_t& matrix, const cmnRect_t& clip, gphImageMargins_t margins);
 
+    // The same on the device, with the pixels of `source` resampled to those of `grid`.
+    gphImagePlacement_t ofGrid(const cmnRect_t& grid) const;
+
     // Nothing is drawn, and the result has no pixels.
     bool isEmpty() const { return clip.isEmpty(); }
     // The pixels of the result, relative to `bounds`: the clip and its borders.

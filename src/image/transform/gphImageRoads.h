@@ -6,6 +6,7 @@
 #pragma once
 
 #include "config/cfgSettings.h"
+#include "image/codec/xpsImageGrid.h"
 #include "image/transform/gphImagePlacement.h"
 #include "render/gphBitmap.h"
 
@@ -15,6 +16,8 @@ class xamlScanner;
 // ---- The blit road: a quarter turn and a stretch blit, for axis-aligned nearest-neighbour drawing ----
 
 bool gphCanBlit(const gphImagePlacement_t& placement, const gphPlaneFormat_t& format);
+// Exactly the rows and columns that it reads.
+xpsImageGrid_t gphBlitGrid(const gphImagePlacement_t& placement);
 cmnRect_t gphBlitNeeds(const gphImagePlacement_t& placement);
 // With a palette of target pixels, the source's first plane holds indices into it.
 void gphRotateBlit(const gphImagePlacement_t& placement, const gphBitmap& source, const pixPalette_t* palette,
@@ -22,6 +25,8 @@ void gphRotateBlit(const gphImagePlacement_t& placement, const gphBitmap& source
 
 // ---- The affine road: each covered pixel is mapped back into the source. The output may take a plane over. ----
 
+// Rows and columns that lie a device pixel apart.
+xpsImageGrid_t gphResampleGrid(const gphImagePlacement_t& placement);
 cmnRect_t gphResampleNeeds(const gphImagePlacement_t& placement, const gphOut& out);
 void gphResample(const gphImagePlacement_t& placement, const gphBitmap& source, cfgResample method, gphOut& out,
                  xamlScanner& scanner, gphBitmap& target, gphBitmap& coverage);

@@ -9,6 +9,9 @@ class opcPackage;
 // What any part may take.
 inline constexpr uint64_t kOpcPartMemory = uint64_t(256) << 20;
 
-// That, and more in step with the part's size in the archive. Finding the size may read far into the archive, so ask
-// only about a part that needs more than kOpcPartMemory.
-uint64_t opcPartMemoryLimit(const opcPackage& package, cmnStringView name);
+// That, or more in step with so many bytes of an archive.
+uint64_t opcMemoryLimit(uint64_t storedSize);
+
+// What a part takes in its archive: the size that it states, as far as the archive really has that much. Finding it may
+// read far into the archive, so ask only about a part that needs more than kOpcPartMemory.
+uint64_t opcPartStoredSize(const opcPackage& package, cmnStringView name);

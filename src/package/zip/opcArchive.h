@@ -42,6 +42,8 @@ public:
     // The size of the archive being read, or of as much of it as has arrived. Unlike the sizes that its members state,
     // this cannot be made up, so limits on work grow with it.
     virtual uint64_t knownSize() const = 0;
+    // All that it has inflated for its readers so far. Opening a member, or seeking in one, can inflate it anew.
+    virtual uint64_t inflatedTotal() const { return 0; }
     // After a streamed job: whether the directory at the end agrees with the members read. Records why not.
     virtual bool checkIntegrity() = 0;
     // Ends the archive; one being written gets its directory. The destructor does it too, but cannot report.

@@ -70,6 +70,8 @@ void opcArchiveZip::confine(uint64_t size, uint64_t reading) { reader_->confine(
 
 uint64_t opcArchiveZip::readingLeft() const { return reader_->readingLeft(); }
 
+uint64_t opcArchiveZip::inflatedTotal() const { return reader_ ? reader_->inflatedTotal() : 0; }
+
 bool opcArchiveZip::checkIntegrity() { return reader_ && reader_->checkIntegrity(); }
 
 bool opcArchiveZip::close() {

@@ -28,6 +28,7 @@ public:
     static bool isArchive(cmnStream& stream);
 
     uint64_t knownSize() const override;
+    uint64_t inflatedTotal() const override;
     // For an archive being read that came inside another, before anything is opened: knownSize() answers no more than
     // `size`, and what is read from front to back inflates to no more than `reading` in all.
     void confine(uint64_t size, uint64_t reading);

@@ -186,6 +186,10 @@ void opcZip::memberMeasure(const MemberRef& member) {
     if (!skip(member)) {
         throw cmnException("opcZip::memberFind", "Failed to skip member data; nm: %s", member->name);
     }
+    // A stated size counts towards knownSize() only once its last byte has been seen.
+    if (member == active_ && source_->canSeek() && member->endOffset() > knownSize()) {
+        source_->view(member->endOffset() - 1, 1, 1);
+    }
 }
 
 cmnStreamRef opcZip::memberOpen(const MemberRef& member, cmnStreamAccessFlags access) {
@@ -194,6 +198,7 @@ cmnStreamRef opcZip::memberOpen(const MemberRef& member, cmnStreamAccessFlags ac
         (!member->data.deflated && !skip(member))) {
         throw cmnException(kFunction, "Could not open member stream; nm: %s", member->name);
     }
+    member->inflatedTotal = inflatedTotal_;
     const bool random = access.has(cmnStreamAccess::Random);
     if (random && member->data.deflated && member->inflated.expired() && !parkInflated(member, Keep::WhileInUse)) {
         if (member->tooLargeToPark && skip(member)) {

@@ -26,6 +26,7 @@ public:
     uint64_t knownSize() const { return std::min(source_->reach(), sizeCap_); }
     void confine(uint64_t size, uint64_t reading);
     uint64_t readingLeft() const { return reading_->reserve(); }
+    uint64_t inflatedTotal() const { return *inflatedTotal_; }
     bool checkIntegrity();
 
 private:
@@ -46,6 +47,7 @@ private:
     std::shared_ptr<opcZipAllowance> reading_;  // shared with the streams
     opcZipAllowance parking_;
     uint64_t sizeCap_ = UINT64_MAX;
+    std::shared_ptr<uint64_t> inflatedTotal_ = std::make_shared<uint64_t>();  // shared with the members
     bool wholeContent_;
     bool localsEnded_ = false;
     MemberRef active_;       // the member walked last, until its end has been found

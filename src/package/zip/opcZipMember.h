@@ -37,6 +37,7 @@ struct opcZipMember : opcZipRecord_t {
     opcZipExtent_t data;                   // no source before that, nor after the member is discarded
     std::weak_ptr<opcZipSource> inflated;  // a copy in memory, for as long as the archive or a stream keeps it
     uint64_t inflatedSize = 0;
+    std::shared_ptr<uint64_t> inflatedTotal;    // the archive's, once the member has been opened
     uint64_t drawnToRead = 0, drawnToPark = 0;  // from the reserves of the archive's two allowances
     bool sized = true;                          // the CRC and the sizes are known
     bool discarded = false;

@@ -212,6 +212,9 @@ bool opcZipStreamDeflate::inflateInto(uint8_t* out, size_t room, size_t& produce
     }
     produced = size_t(codec_.next_out - out);
     produced_ += produced;
+    if (member_->inflatedTotal) {
+        *member_->inflatedTotal += produced;
+    }
     if (allowance_ && !MayRead(*allowance_, *member_, consumed_, produced_)) {
         return fail(cmnStreamError::Io);
     }

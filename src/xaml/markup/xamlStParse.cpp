@@ -53,7 +53,7 @@ void xamlStParse::charge(const xamlCost_t& cost) {
         fail(kFunction, "Content is nested too deeply; max: %u", kMaxDepth);
     }
     if (literalBytes_ > kOpcPartMemory && !literalLimit_) {
-        literalLimit_ = opcPartMemoryLimit(part_.package(), reader_.sourceName());
+        literalLimit_ = opcMemoryLimit(opcPartStoredSize(part_.package(), reader_.sourceName()));
     }
     if (literalLimit_ && literalBytes_ > *literalLimit_) {
         fail(kFunction, "Markup holds too much content for its size in the package");

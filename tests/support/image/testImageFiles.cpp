@@ -199,3 +199,9 @@ testOctets testTiff::bytes() const {
     TIFFClose(tiff);
     return file.bytes;
 }
+
+testOctets testPngClaiming(testOctets file, uint32_t width, uint32_t height) {
+    constexpr size_t kSizeAt = 16;
+    std::ranges::copy(testBigEndian({width, height}), file.begin() + kSizeAt);
+    return file;
+}

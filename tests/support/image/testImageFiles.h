@@ -48,6 +48,9 @@ struct testPng {
     testOctets bytes() const;
 };
 
+// The file with another size in its header.
+testOctets testPngClaiming(testOctets file, uint32_t width, uint32_t height);
+
 struct testJpeg {
     testRaster raster;                                // grey, RGB or CMYK
     std::vector<std::pair<int, testOctets>> markers;  // APPn number and data

@@ -1,0 +1,49 @@
+#include "image/codec/xpsImageStream.h"
+
+#include <utility>
+
+#include "image/codec/xpsImage.h"
+#include "package/opc/opcPackage.h"
+
+namespace {
+
+uint64_t inflatedTotal(const xpsImage& part) { return part.package().archive().inflatedTotal(); }
+
+}  // namespace
+
+std::shared_ptr<xpsImageStream> xpsImageStream::Open(xpsImage& part) {
+    const uint64_t inflated = inflatedTotal(part);
+    cmnStreamRef file = part.getStream(kOpcReadRandom);
+    part.spend(inflatedTotal(part) - inflated);
+    return file ? std::make_shared<xpsImageStream>(std::move(file), part) : nullptr;
+}
+
+void xpsImageStream::settle() { part_.spend(std::exchange(owed_, 0)); }
+
+void xpsImageStream::owe(uint64_t work) {
+    owed_ += work;
+    if (!deferred_) {
+        settle();
+    }
+}
+
+// In pieces, since what is there to be paid for is known only afterwards.
+bool xpsImageStream::read(void* buffer, size_t length, size_t& got) {
+    constexpr size_t kPieceBytes = 256 << 10;
+    const uint64_t inflated = inflatedTotal(part_);
+    const bool succeeded = file_->read(buffer, std::min(length, kPieceBytes), got);
+    bytesRead_ += got;
+    owe(uint64_t(got) * byteWork_ + inflatedTotal(part_) - inflated);
+    return succeeded || failLike(*file_);
+}
+
+int64_t xpsImageStream::seek(int64_t offset, cmnSeekOrigin origin) {
+    constexpr uint64_t kJumpWork = 1000;
+    const uint64_t before = tell(), inflated = inflatedTotal(part_);
+    const int64_t position = file_->seek(offset, origin);
+    if (position < 0) {
+        failLike(*file_);
+    }
+    owe((tell() == before ? 0 : kJumpWork) + inflatedTotal(part_) - inflated);
+    return position;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "common/stream/cmnStream.h"
+
+class xpsImage;
+
+// An image's file as its decoder reads it, paid for from the image's budget: a few bytes in the package can inflate to
+// a file of any length, and the file can point at the same bytes again and again. Throws when the budget is spent.
+class xpsImageStream final : public cmnStream {
+public:
+    // For headers and for entropy-coded data. It also bounds the memory of what a library keeps of a header.
+    static constexpr uint32_t kCodedByteWork = 32;
+
+    // Null when the part's data cannot be opened.
+    static std::shared_ptr<xpsImageStream> Open(xpsImage& part);
+    xpsImageStream(cmnStreamRef file, const xpsImage& part)
+        : cmnStream(cmnStreamAccess::Read, file->state()), file_(std::move(file)), part_(part) {}
+
+    const xpsImage& part() const { return part_; }
+    void setByteWork(uint32_t work) { byteWork_ = work; }
+    // For a library that must not fail in the middle of a call: from now on it is paid only by settle().
+    void defer() { deferred_ = true; }
+    void settle();
+    uint64_t bytesRead() const { return bytesRead_; }
+
+    bool read(void* buffer, size_t length, size_t& got) override;
+    int64_t seek(int64_t offset, cmnSeekOrigin origin) override;
+    uint64_t tell() const override { return file_->tell(); }
+    bool sizeGet(uint64_t& size) override { return file_->sizeGet(size); }
+
+private:
+    void owe(uint64_t work);
+
+    cmnStreamRef file_;
+    const xpsImage& part_;
+    uint32_t byteWork_ = kCodedByteWork;
+    uint64_t bytesRead_ = 0, owed_ = 0;
+    bool deferred_ = false;
+};

@@ -1,0 +1,87 @@
+#include "image/codec/xpsImageBudget.h"
+
+#include <gmock/gmock.h>
+
+#include "image/codec/xpsImage.h"
+#include "support/image/testImageFiles.h"
+#include "support/package/testOpenPackage.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+constexpr uint64_t kMegabyte = 1 << 20, kBillion = 1'000'000'000;
+
+class ImageBudget : public testing::Test {
+protected:
+    xpsImage& open(cmnStreamRef stream) {
+        const opcPartType_t type = xpsImage::TypeDetect(*stream);
+        return job.cache.emplace<xpsImage>(u"/i", std::move(stream), type, job.package, budget);
+    }
+    xpsImage& open(const testOctets& file) { return open(std::make_shared<cmnStreamMem>(file)); }
+
+    static bool decodeTop(xpsImage& image, int32_t rows) {
+        testOctets pixels(size_t(rows) * 3);
+        return image.decode({0, 0, 1, rows}, {pixels.data(), pixels.size(), 3});
+    }
+
+    testOpenPackage job;
+    const std::shared_ptr<xpsImageBudget> budget = std::make_shared<xpsImageBudget>();
+    const testRaster raster = testRaster::noise(8, 8, 3, 8);
+};
+
+TEST_F(ImageBudget, EachPageHasAShareAndTheJobOneReserve) {
+    const xpsImage& image = open(testPng{raster}.bytes());
+    for (int page = 0; page < 100; ++page) {
+        budget->pageBegin();
+        image.spend(page < 2 ? 3 * kBillion : 2 * kBillion);
+    }
+    EXPECT_THROW(image.spend(kBillion), cmnException);
+
+    testOctets large = testPng{raster}.bytes();
+    large.resize(2 * kMegabyte);
+    EXPECT_NO_THROW(open(large).spend(kBillion));
+}
+
+TEST_F(ImageBudget, OpenDecodersYieldTheirMemory) {
+    const auto stream = std::make_shared<cmnStreamMem>(testPng{raster}.bytes());
+    xpsImage& image = open(stream);
+    const long idle = stream.use_count();
+    ASSERT_TRUE(decodeTop(image, 2));
+    xpsImageClaim first, second;
+    first.set(image, "first", 200 * kMegabyte);
+    EXPECT_GT(stream.use_count(), idle);
+    second.set(image, "second", 56 * kMegabyte);
+    EXPECT_EQ(stream.use_count(), idle);
+
+    EXPECT_FALSE(decodeTop(image, 4));
+    EXPECT_THAT(job.log.text(), HasSubstr("too much memory"));
+    second.release();
+    EXPECT_TRUE(decodeTop(image, 4));
+}
+
+TEST_F(ImageBudget, WhatFollowsThePixelsOfAPngIsNotInflated) {
+    testOctets rows(8 * (1 + raster.rowBytes()));
+    const testOctets surplus = testRaster::noise(300, 300, 1, 8).bytes();
+    rows.insert(rows.end(), surplus.begin(), surplus.end());
+    const auto stream = std::make_shared<cmnStreamMem>(testPng{raster, {}, {{"IDAT", testDeflate(rows)}}}.bytes());
+    EXPECT_TRUE(decodeTop(open(stream), 8));
+    EXPECT_LT(stream->tell(), 20'000u);
+}
+
+TEST_F(ImageBudget, EveryFormatSaysWhenItIsSpent) {
+    const testRaster large = testRaster::noise(300, 300, 3, 8);
+    for (const testOctets& file :
+         {testPng{large}.bytes(), testPng{.raster = large, .interlaced = true}.bytes(), testJpeg{large}.bytes(),
+          testTiff{large, 2, 5}.bytes(), testTiff{large, 2, 7, 16}.bytes(), testWmp{large}.bytes()}) {
+        const testErrorLog log;
+        budget->pageBegin();
+        xpsImage& image = open(file);
+        ASSERT_TRUE(decodeTop(image, 300)) << log.text();
+        EXPECT_THROW(image.spend(100 * kBillion), cmnException);
+        EXPECT_FALSE(decodeTop(image, 300));
+        EXPECT_THAT(log.text(), HasSubstr("too much work"));
+    }
+}
+
+}  // namespace
