@@ -7,15 +7,17 @@
 
 namespace {
 
+constexpr size_t kTicketCount = 7, kRecordsOverlay = 3;
+
 // Layout copies, moves and culls the tree, and recording an overlay writes it back as markup.
 std::string ticketFor(size_t variant, const std::string& folder) {
-    switch (variant % 7) {
+    switch (variant) {
         case 1: return testFeature("psk:PagePoster", "", testScored("psk:SheetsPerPage", 4));
         case 2:
             return testFeature("psk:PageOutputColor", "psk:Monochrome") +
                    testFeature("zel:PageBlackText", "zel:BlackText") +
                    testFeature("psk:PageMirrorImage", "psk:MirrorImageWidth");
-        case 3:
+        case kRecordsOverlay:
             return testParameter("zel:DocumentName", "Form") +
                    testFeature("zel:DocumentOverlay", "zel:Create",
                                testScored("zel:Directory", folder) + testScored("zel:FileExtension", "xps") +
@@ -27,10 +29,15 @@ std::string ticketFor(size_t variant, const std::string& folder) {
 
 bool run(fuzzInput input) {
     static const testPackage resources = fuzzResources();
-    const testFolder folder;
-    testPackage job = resources;
-    job.jobTicket(testTicket(ticketFor(input.size(), folder.path()))).page(fuzzText(input), kFuzzResourceNames);
-    return fuzzPrint(job.bytes(), input.size(), folder.path());
+    std::vector<std::string> required = kFuzzResourceNames;
+    std::erase_if(required, [&](const std::string& name) { return fuzzText(input).find(name) == name.npos; });
+    const size_t variant = input.size() % kTicketCount;
+    std::optional<testFolder> overlays;
+    const std::string folder = variant == kRecordsOverlay ? overlays.emplace().path() : "";
+
+    testPackage job = required.empty() ? testPackage(kFuzzStored) : resources;
+    job.jobTicket(testTicket(ticketFor(variant, folder))).page(fuzzText(input), required);
+    return fuzzPrint(job.bytes(), input.size(), folder);
 }
 
 // Numbers stand apart from the letters of path data, where the mutator can find them.
