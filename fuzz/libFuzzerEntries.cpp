@@ -1,6 +1,7 @@
 // xpsfuzz --target=NAME [libFuzzer's arguments]
 
 #include <algorithm>
+#include <ctime>
 #include <optional>
 
 #include "fuzzMutator.h"
@@ -11,6 +12,7 @@ namespace {
 
 const fuzzTarget* gTarget = nullptr;
 std::optional<fuzzMutator> gMutator;
+bool gSeedsHaveRun = false;
 
 }  // namespace
 
@@ -35,12 +37,18 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     return 0;
 }
 
+// A mutant that is slow, such as an image of millions of pixels, is tried but not kept: it would breed more of its
+// kind.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    constexpr std::clock_t kSlow = CLOCKS_PER_SEC / 8;
+    constexpr int kKeep = 0, kDiscard = -1;
+    const std::clock_t start = std::clock();
     gTarget->run({data, size});
-    return 0;
+    return gSeedsHaveRun && std::clock() - start > kSlow ? kDiscard : kKeep;
 }
 
 extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t maxSize, unsigned seed) {
+    gSeedsHaveRun = true;
     const std::string mutant = gMutator->mutate(std::string(fuzzText({data, size})), seed);
     if (mutant.empty() || mutant.size() > maxSize) {
         return LLVMFuzzerMutate(data, size, maxSize);
