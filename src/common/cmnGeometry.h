@@ -36,6 +36,7 @@ struct cmnRect_t {
     // Saturated; negative when the edges are reversed.
     constexpr int32_t width() const { return cmnSaturate<int32_t>(int64_t(right) - left); }
     constexpr int32_t height() const { return cmnSaturate<int32_t>(int64_t(bottom) - top); }
+    constexpr uint64_t pixelCount() const { return isEmpty() ? 0 : uint64_t(width()) * uint64_t(height()); }
 
     // Edge by edge: an empty intersection is not the canonical one, and a union ignores only that.
     constexpr cmnRect_t intersected(const cmnRect_t& o) const {

@@ -55,5 +55,6 @@ private:
 
     gphFontEngine engine_;
     std::optional<Selection> selection_;
-    gphGlyphSink sink_;
+    xamlWork work_;  // without a limit: the caller pays
+    gphGlyphSink sink_{work_};
 };

@@ -9,8 +9,6 @@ namespace {
 
 // Each level quarters the deviation, so this many serve a curve of a billion pixels.
 constexpr int kMaxDepth = 16;
-// What one point of a curve may grow into before it draws on the page's common allowance.
-constexpr size_t kPointsEarned = 128;
 // An ellipse with one radius this many times the other is a needle.
 constexpr double kNeedleRatio = 1000;
 constexpr double kFullTurn = 2 * std::numbers::pi;
@@ -347,7 +345,6 @@ xamlGeomView_t xamlFlattenCurves(const xamlGeomView_t& geometry, const xamlGeomD
         const bool closes = !figure.isClosed() && isEllipse(geometry, figure);
         scratch.output.beginFigure({}, closes ? figure.flags | xamlGeomFigure_t::kClosed : figure.flags);
         for (const xamlGeomSegment_t& segment : geometry.segmentsOf(figure)) {
-            scratch.earn(segment.pointCount() * (segment.kind == xamlSegmentKind::PolyLine ? 1 : kPointsEarned));
             writer.write(segment, geometry.pointsOf(segment));
         }
         scratch.output.endFigure();

@@ -1,14 +1,17 @@
 #include "geometry/xamlGeomScratch.h"
 
-#include "common/cmnException.h"
-
 namespace {
 
 // A larger circle is so nearly straight across any sheet that more corners would not show.
 constexpr int32_t kMaxRadius = 1 << 20;
 constexpr size_t kMaxTables = 64;
+constexpr uint64_t kPointsForAnyPage = 12'000'000, kPointsPerByte = 32;
 
 }  // namespace
+
+xamlGeomScratch::xamlGeomScratch(uint64_t jobBytes)
+    : allowance_(kPointsForAnyPage + kPointsPerByte * jobBytes, "xamlGeomScratch::spend",
+                 "The page's curves and strokes need too many points") {}
 
 const xamlRoundTable_t& xamlGeomScratch::roundTable(float deviceRadius, uint32_t steps) {
     const auto radius = uint32_t(std::clamp(cmnRound(deviceRadius), 1, kMaxRadius));
@@ -17,8 +20,4 @@ const xamlRoundTable_t& xamlGeomScratch::roundTable(float deviceRadius, uint32_t
         roundTables_.clear();
     }
     return roundTables_.try_emplace(key, radius, steps).first->second;
-}
-
-void xamlGeomScratch::overdrawn() {
-    throw cmnException("xamlGeomScratch::spend", "The page's curves and strokes need too many points");
 }

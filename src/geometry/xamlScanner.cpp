@@ -4,6 +4,7 @@
 #include "geometry/xamlScanner.h"
 
 #include <array>
+#include <bit>
 
 #include "common/cmnException.h"
 #include "geometry/xamlVectorMath.h"
@@ -116,6 +117,7 @@ bool xamlScanner::addEdges(std::span<const cmnPoint_t> points, size_t first, siz
     if (first >= end) {
         return true;
     }
+    work_.spend(xamlPrice::Edge, end - first);
     const double top = window.top, bottom = window.bottom;
     const auto rowOf = [=](float y) { return int32_t(std::min(bottom, std::max(top, y + 0.5)) - top); };
     Edge* const edges = atLeast(edges_, edgeCount_ + end - first);
@@ -155,6 +157,7 @@ bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& 
     if (!index) {
         addStretch({}, {uint32_t(geometry.figures.size()), 0, 0, 0});
     }
+    work_.spend(xamlPrice::Child, index ? index->stretches_.size() : geometry.figures.size());
     for (size_t i = 0; index && i + 1 < index->stretches_.size(); ++i) {
         const xamlRowIndex::Stretch& stretch = index->stretches_[i];
         if (stretch.bottom >= double(window.top) && stretch.top <= double(window.bottom)) {
@@ -166,6 +169,7 @@ bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& 
 
 void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
     const size_t count = crossings.size();
+    work_.spend(xamlPrice::Comparison, std::min<size_t>(count * size_t(std::bit_width(count)), count + width));
     if (count <= kFewCrossings) {
         for (size_t i = 1; i < count; ++i) {
             const uint32_t crossing = crossings[i];
@@ -193,6 +197,7 @@ void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
 template <class Column, class Row>
 void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
     const int32_t height = window.height();
+    work_.spend(xamlPrice::Row, uint64_t(height));
     rowCounts_.assign(size_t(height) + 1, 0);
     uint32_t* const counts = rowCounts_.data();
     const std::span<const Edge> edges(edges_.data(), edgeCount_);
@@ -212,6 +217,7 @@ void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
             counts[end] = uint32_t(total);
             total += active;
         }
+        work_.spend(xamlPrice::Crossing, total);
         uint32_t* const crossings = atLeast(crossings_, total);
         for (const Edge edge : edges) {
             const int32_t from = std::max(edge.firstRow, first), to = std::min(edge.endRow, end);
@@ -246,6 +252,7 @@ xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule r
     const uint32_t inside = insideBits(rule);
     uint32_t* const rowEnds = atLeast(rowEnds_, size_t(rect.height()));
     size_t used = 0;
+    uint64_t covered = 0;
     cmnRect_t ink{width, rect.height(), 0, 0};
     scanRows(
         rect, [=](double x) { return uint32_t(int32_t(std::min(std::max(x + 0.5, low), high) - left)); },
@@ -255,6 +262,9 @@ xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule r
             if (end != first) {
                 ink = {std::min<int32_t>(ink.left, first[0]), std::min(ink.top, y),
                        std::max<int32_t>(ink.right, end[-1]), y + 1};
+            }
+            for (const uint16_t* run = first; run != end; run += 2) {
+                covered += run[1] - run[0];
             }
             if (end == first || end[-1] != width) {
                 *end++ = uint16_t(width);
@@ -267,6 +277,7 @@ xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule r
     }
     runs.rowEnds = {rowEnds, size_t(rect.height())};
     runs.transitions = {transitions_.data(), used};
+    runs.covered = covered;
     return runs;
 }
 
@@ -281,6 +292,7 @@ bool xamlScanner::scanFill(const xamlGeomView_t& geometry, xamlFillRule rule, co
         rect, [=](double x) { return uint32_t(int32_t(std::clamp(x, low, high)) - rect.left); },
         [&](int32_t y, std::span<uint32_t> crossings) {
             const uint32_t* const end = writeTransitions(crossings, inside, crossings.data());
+            work_.spend(xamlPrice::Row, uint64_t(end - crossings.data()) / 2);
             for (const uint32_t* run = crossings.data(); run != end; run += 2) {
                 mask.cover(rect.top + y, rect.left + int32_t(run[0]), rect.left + int32_t(run[1]));
             }

@@ -6,6 +6,7 @@
 
 #include "geometry/xamlGeomData.h"
 #include "geometry/xamlMaskRows.h"
+#include "geometry/xamlWork.h"
 
 // A run-length mask. Each row starts uncovered, switches at each of its transitions (x relative to rect.left) and
 // ends with the width of `rect`, which also closes a run that reaches the right edge.
@@ -14,6 +15,7 @@ struct xamlRuns_t {
     cmnRect_t ink;                      // the box of the covered pixels
     std::span<const uint32_t> rowEnds;  // for each row of `rect`, the transitions of all rows up to it
     std::span<const uint16_t> transitions;
+    uint64_t covered = 0;  // pixels
 
     // Nothing is covered; the tables may then be missing.
     bool empty() const { return ink.isEmpty(); }
@@ -51,10 +53,13 @@ private:
 };
 
 // Owns the working memory of scan conversion, which only grows: keep one for as long as drawing goes on. Every filled
-// figure counts, closed or not. A geometry with a coordinate that is not finite covers nothing.
+// figure counts, closed or not. A geometry with a coordinate that is not finite covers nothing. Scanning is paid
+// for out of `work`, and so may throw.
 class xamlScanner {
 public:
     static constexpr int32_t kMaxSpanWidth = 65535;
+
+    explicit xamlScanner(xamlWork& work) : work_(work) {}
 
     // The runs within `rect`, leaving its first minX columns uncovered; crossings round to the nearest pixel edge.
     // The result is valid until the next scan. Throws cmnException for a rectangle wider than kMaxSpanWidth.
@@ -80,6 +85,7 @@ private:
     template <class Column, class Row>
     void scanRows(const cmnRect_t& window, Column column, Row row);
 
+    xamlWork& work_;
     std::vector<Edge> edges_;
     size_t edgeCount_ = 0;  // in use
     std::vector<uint32_t> rowCounts_;

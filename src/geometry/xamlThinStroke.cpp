@@ -6,7 +6,8 @@ namespace {
 
 // Calls visit(from, to) for each stroked edge that has a length; for none when a coordinate is not finite.
 template <class Visit>
-void forStrokedEdges(const xamlGeomView_t& geometry, Visit visit) {
+void forStrokedEdges(const xamlGeomView_t& geometry, xamlWork& work, Visit visit) {
+    work.spend(xamlPrice::Line, geometry.points.size());
     if (!std::ranges::all_of(geometry.points, xamlIsFinite)) {
         return;
     }
@@ -46,16 +47,19 @@ Range pixelsBetween(double a, double b) { return {pixelOf(std::min(a, b)), pixel
 struct Canvas {
     Range columns, rows;
     xamlMaskRows_t mask;
+    xamlWork& work;
 
-    Canvas(const cmnRect_t& window, const xamlMaskRows_t& bits)
-        : columns{window.left, window.right}, rows{window.top, window.bottom}, mask(bits) {}
+    Canvas(const cmnRect_t& window, const xamlMaskRows_t& bits, xamlWork& sideWork)
+        : columns{window.left, window.right}, rows{window.top, window.bottom}, mask(bits), work(sideWork) {}
 
     void fill(Range x, Range y) const {
         x = x.within(columns);
         y = y.within(rows);
-        if (x.isEmpty()) {
+        if (x.isEmpty() || y.isEmpty()) {
+            work.spend(xamlPrice::Row);
             return;
         }
+        work.spend(xamlPrice::Mask, cmnRect_t{int32_t(x.from), int32_t(y.from), int32_t(x.to), int32_t(y.to)});
         for (int64_t row = y.from; row < y.to; ++row) {
             mask.cover(int32_t(row), int32_t(x.from), int32_t(x.to));
         }
@@ -85,13 +89,20 @@ void drawHairline(const Canvas& canvas, cmnPoint_t upper, cmnPoint_t lower) {
     }
 }
 
+// The pen in pixels of each axis.
+struct PenSize {
+    double x, y;
+
+    explicit PenSize(const xamlThinPen_t& pen) {
+        const float ratio = float(std::max(pen.resolutionX, 1u)) / float(std::max(pen.resolutionY, 1u));
+        x = double(pen.width) * (ratio > 1 ? cmnFloor(ratio) : 1);
+        y = double(pen.width) * (ratio < 1 ? cmnRound(1 / ratio) : 1);
+    }
+};
+
 class ThinLines {
 public:
-    ThinLines(const Canvas& canvas, const xamlThinPen_t& pen) : canvas_(canvas) {
-        const float ratio = float(std::max(pen.resolutionX, 1u)) / float(std::max(pen.resolutionY, 1u));
-        widthX_ = double(pen.width) * (ratio > 1 ? cmnFloor(ratio) : 1);
-        widthY_ = double(pen.width) * (ratio < 1 ? cmnRound(1 / ratio) : 1);
-    }
+    ThinLines(const Canvas& canvas, const xamlThinPen_t& pen) : canvas_(canvas), pen_(pen) {}
 
     void draw(cmnPoint_t a, cmnPoint_t b) const {
         const double dx = std::fabs(double(b.x) - a.x), dy = std::fabs(double(b.y) - a.y);
@@ -106,7 +117,7 @@ private:
     // How long the pen's cut along the longer axis is, with the line's direction rounded to one of eight.
     double chord(double dx, double dy) const {
         constexpr double kTanEighthTurn = 0.41421357, kDiagonal = 0.70710677;
-        const double minor = std::min(dx, dy), alongX = widthY_ * dx / minor, alongY = widthX_ * dy / minor;
+        const double minor = std::min(dx, dy), alongX = pen_.y * dx / minor, alongY = pen_.x * dy / minor;
         if (dy <= dx * kTanEighthTurn) {
             return alongX;
         }
@@ -121,7 +132,7 @@ private:
     void drawShallow(cmnPoint_t top, cmnPoint_t bottom, double dx, double dy) const {
         const Range columns = pixelsBetween(top.x, bottom.x), rows = pixelsBetween(top.y, bottom.y);
         if (dy < FLT_EPSILON || rows.to - rows.from == 1) {
-            canvas_.fill(columns, centred(top.x <= bottom.x ? top.y : bottom.y, widthY_));
+            canvas_.fill(columns, centred(top.x <= bottom.x ? top.y : bottom.y, pen_.y));
             return;
         }
         const double length = chord(dx, dy), slope = (double(bottom.x) - top.x) / dy;
@@ -135,7 +146,7 @@ private:
     void drawSteep(cmnPoint_t left, cmnPoint_t right, double dx, double dy) const {
         const Range columns = pixelsBetween(left.x, right.x), rows = pixelsBetween(left.y, right.y);
         if (dx < FLT_EPSILON || columns.to - columns.from == 1) {
-            canvas_.fill(centred(left.y <= right.y ? left.x : right.x, widthX_), rows);
+            canvas_.fill(centred(left.y <= right.y ? left.x : right.x, pen_.x), rows);
             return;
         }
         if (rows.within(canvas_.rows).isEmpty()) {
@@ -150,19 +161,45 @@ private:
     }
 
     Canvas canvas_;
-    double widthX_, widthY_;  // the pen in pixels of each axis
+    PenSize pen_;
 };
 
 }  // namespace
 
-void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask) {
-    const Canvas canvas(window, mask);
-    forStrokedEdges(geometry,
+cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
+                              xamlWork& work) {
+    // Many edges soon fill their box between them.
+    constexpr size_t kFewPoints = 64;
+    if (geometry.points.size() > kFewPoints) {
+        return window;
+    }
+    const PenSize size(pen);
+    const double margin = 2 * std::max(size.x, size.y) + 2, top = window.top - margin, bottom = window.bottom + margin;
+    cmnRect_t reach = cmnRect_t::empty();
+    forStrokedEdges(geometry, work, [&](cmnPoint_t a, cmnPoint_t b) {
+        if (a.y > b.y) {
+            std::swap(a, b);
+        }
+        if (b.y < top || a.y > bottom) {
+            return;
+        }
+        const auto xAt = [&](double y) { return a.x + (y - a.y) * (double(b.x) - a.x) / (double(b.y) - a.y); };
+        const double first = a.y < top ? xAt(top) : a.x, last = b.y > bottom ? xAt(bottom) : b.x;
+        reach = reach.united({cmnFloor(std::min(first, last) - margin), cmnFloor(a.y - margin),
+                              cmnCeil(std::max(first, last) + margin), cmnCeil(b.y + margin)});
+    });
+    return reach.intersected(window);
+}
+
+void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask,
+                        xamlWork& work) {
+    const Canvas canvas(window, mask, work);
+    forStrokedEdges(geometry, work,
                     [&](cmnPoint_t a, cmnPoint_t b) { drawHairline(canvas, a.y <= b.y ? a : b, a.y <= b.y ? b : a); });
 }
 
 void xamlStrokeThin(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
-                    const xamlMaskRows_t& mask) {
-    const ThinLines lines(Canvas(window, mask), pen);
-    forStrokedEdges(geometry, [&](cmnPoint_t a, cmnPoint_t b) { lines.draw(a, b); });
+                    const xamlMaskRows_t& mask, xamlWork& work) {
+    const ThinLines lines(Canvas(window, mask, work), pen);
+    forStrokedEdges(geometry, work, [&](cmnPoint_t a, cmnPoint_t b) { lines.draw(a, b); });
 }

@@ -6,6 +6,7 @@
 
 #include "geometry/xamlGeomData.h"
 #include "geometry/xamlMaskRows.h"
+#include "geometry/xamlWork.h"
 
 // The pen of a thin stroke.
 struct xamlThinPen_t {
@@ -14,9 +15,14 @@ struct xamlThinPen_t {
     uint32_t resolutionY = 96;
 };
 
+// The part of `window` outside which neither draws anything. In one band a long slanted line takes little of its box.
+cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
+                              xamlWork& work);
+
 // Lines one pixel wide, both ends included.
-void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask);
+void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask,
+                        xamlWork& work);
 
 // Lines of the pen's width, widened along the axis of the finer resolution.
 void xamlStrokeThin(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
-                    const xamlMaskRows_t& mask);
+                    const xamlMaskRows_t& mask, xamlWork& work);

@@ -4,6 +4,7 @@
 
 #include "common/cmnErrorLog.h"
 #include "common/cmnProgress.h"
+#include "geometry/xamlWork.h"
 #include "output/cimMedia.h"
 #include "output/cimPageColor.h"
 #include "output/cimTicketData.h"
@@ -210,7 +211,9 @@ bool cimConsumer::drawSide(xpsPage& page, const ptTicket* ticket) {
         !content.has(xamlRender::Color) && (out_.capsOptGray() || (out_.capsOptBw() && !content.has(xamlRender::Gray)));
     const bool color = allowsColor(ticket) && !cheaperWillDo;
 
-    const xamlDevice_t device{colorMgr_, settings_, progress_, ticket};
+    const uint64_t jobBytes = page.package().archive().knownSize();
+    xamlWork work(xamlWork::AllowanceFor(out_.media().printable, jobBytes));
+    const xamlDevice_t device{colorMgr_, settings_, progress_, work, jobBytes, ticket};
     cmnRect_t side = xamlOptimizePage(root, device, {transform, pixels, ticket && ticket->isPageBlackText()});
     if (side.isEmpty()) {
         return false;

@@ -1,4 +1,5 @@
 #include "render/gphBitmap.h"
+#include "kernels/pixBits.h"
 
 #include <cstring>
 
@@ -118,6 +119,27 @@ cmnRect_t gphBitmap::inkBounds(const cmnRect_t& rect) const {
     }
     const cmnRect_t ink = runsInk(plane, local(*this, area));
     return ink.isEmpty() ? cmnRect_t::empty() : ink.translated(origin_.x, origin_.y);
+}
+
+uint64_t gphBitmap::inkedPixels(const cmnRect_t& rect) const {
+    const cmnRect_t area = rect.intersected(bounds());
+    const Plane_t& plane = planes_[0];
+    if (area.isEmpty() || !plane.isMarked()) {
+        return 0;
+    }
+    if (plane.isUniform() || plane.isRunLength() || !plane.data) {
+        return area.pixelCount();
+    }
+    const cmnRect_t inside = local(*this, area);
+    const auto first = size_t(inside.left) / 32, end = (size_t(inside.right) + 31) / 32;
+    uint64_t words = 0;
+    for (int32_t y = inside.top; y < inside.bottom; ++y) {
+        const uint8_t* const row = plane.rows().row(y);
+        for (size_t i = first; i < end; ++i) {
+            words += pixLoad<uint32_t>(row, ptrdiff_t(i)) != 0;
+        }
+    }
+    return std::min(32 * words, area.pixelCount());
 }
 
 void gphBitmap::clear(bool opaque) {

@@ -67,6 +67,8 @@ public:
     void setFull();
     // The part of `rect` inside the bitmap, narrowed for a run-length mask to its ink (cmnRect_t::empty() for none).
     cmnRect_t inkBounds(const cmnRect_t& rect) const;
+    // How many pixels of `rect` painting through this 1-bit mask touches, at most: all those of each word with ink.
+    uint64_t inkedPixels(const cmnRect_t& rect) const;
 
     // ---- Drawing ----
 

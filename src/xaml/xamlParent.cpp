@@ -191,7 +191,7 @@ void xamlParent::drawChildren(const cmnRect_t& area, xamlStDraw& state, gphBitma
         // Far from the origin a float cannot hold every pixel, so the edges of `area` are applied once more.
         const cmnRect_t part = child.box().intersected(limit).toRectSat().intersected(area);
         if (!part.isEmpty()) {
-            child.draw(part, state, coverage, target);
+            state.draw(child, part, coverage, target);
         }
         const bool done = deleting && !child.box().intersects(state.remaining);
         if (done) {
@@ -207,6 +207,7 @@ void xamlParent::drawChildren(const cmnRect_t& area, xamlStDraw& state, gphBitma
     }
     cmnScopeExit abandonIndex([&] { bandIndex_.reset(); });
     std::vector<xamlBandIndex::Entry_t>& entries = index->reached(area.bottom);
+    state.work().spend(xamlPrice::Child, entries.size());
     size_t kept = 0;
     for (const xamlBandIndex::Entry_t& entry : entries) {
         const bool concerned = deleting || entry.box.intersects(limit);

@@ -2,9 +2,38 @@
 
 #include <xpsfilter/vnoConstants.h>
 
-#include "common/cmnException.h"
+#include "common/cmnOwnership.h"
 #include "xaml/brush/xamlBrush.h"
 #include "xaml/path/xamlGeometry.h"
+
+void xamlStDraw::spendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area) const {
+    work().spend(xamlPrice::Fill, area);
+    work().spend(price, mask.inkedPixels(area));
+}
+
+// The first two levels are left whole. The sum over all the others is less than kPixels.
+uint64_t xamlStDraw::largestStrip() const {
+    constexpr uint64_t kPixels = 16 << 20;
+    const uint64_t level = nesting_ / kMasksPerLayer;
+    return level < 2 ? UINT64_MAX : kPixels / (level * level);
+}
+
+void xamlStDraw::draw(xamlVisual& node, const cmnRect_t& area, gphBitmap* coverage, gphBitmap& target) {
+    if (area.height() == 1 || area.pixelCount() <= largestStrip()) {
+        work().spend(xamlPrice::Node);
+        node.draw(area, *this, coverage, target);
+        return;
+    }
+    cmnRect_t upper = area, lower = area;
+    upper.bottom = lower.top = area.top + area.height() / 2;
+    {
+        // What the lower half shows must not be deleted yet.
+        const cmnScopeExit restore([this, below = remaining] { remaining = below; });
+        remaining = remaining.united(cmnRectF_t::from(lower));
+        draw(node, upper, coverage, target);
+    }
+    draw(node, lower, coverage, target);
+}
 
 pixPoint_t xamlStDraw::textureOrigin(const gphBitmap& target, int32_t x, int32_t y) const {
     return {cmnSaturate<int32_t>(int64_t(bandOrigin.x) - target.origin().x + x),
@@ -21,6 +50,7 @@ void xamlStDraw::recordCoverage(const xamlVisual& node, gphBitmap* coverage, con
 void xamlStDraw::paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRect_t& area, gphBitmap& shape,
                            gphBitmap* coverage, gphBitmap& target, gphHints& hints) {
     if (!clips.empty() && clips.top().mask) {
+        work().spend(xamlPrice::Mask, area);
         shape.ropBlit(*clips.top().mask, area, gphRop::And);
     }
     const xamlOpacityMask opacityMask(node, area, *this, shape);
@@ -28,20 +58,16 @@ void xamlStDraw::paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRe
     recordCoverage(node, coverage, shape, area);
 }
 
-xamlStDraw::Layer::Layer(xamlStDraw& state, const cmnRect_t& area) : state_(state) {
-    constexpr uint32_t kFreeLayers = 12;
-    constexpr int64_t kDeepPixels = 48 << 20, kLayerOverhead = 256;
-    if (state.layers_ >= kFreeLayers &&
-        (state.deepPixels_ += int64_t(area.width()) * area.height() + kLayerOverhead) > kDeepPixels) {
-        throw cmnException("xamlNode::draw", "Large opacity groups and brushes are nested too deeply");
-    }
-    ++state.layers_;
-}
-
 xamlStDraw::Clip::Clip(xamlStDraw& state, const xamlVisual& node, const gphBitmap& target, cmnRect_t& area)
     : state_(state), pushed_(node.hasClip()) {
     if (pushed_) {
-        state.clips.push(node.clip()->clipShape(), state.scanner, target, area);
+        const gphClip::Shape_t shape = node.clip()->clipShape();
+        if (!shape.isRectangle) {
+            state.work().spend(xamlPrice::Mask, area.intersected(shape.box.toRectSat()));
+        }
+        state.clips.push(shape, state.scanner, target, area);
+        masked_ = !shape.isRectangle;
+        state.nesting_ += masked_;
     } else {
         area = area.intersected(state.clips.top().rect);
     }
@@ -53,6 +79,7 @@ xamlOpacityMask::xamlOpacityMask(const xamlVisual& node, const cmnRect_t& area, 
     if (!brush) {
         return;
     }
+    state.work().spend(xamlPrice::Clear, area);
     bitmap_ =
         std::make_unique<gphBitmapManaged>(state.formats().alphaOnly, coverage.bounds(), state, kGphPriorityScratch);
     bitmap_->pin();

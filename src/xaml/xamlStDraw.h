@@ -12,11 +12,23 @@ class xamlStDraw : public xamlSt, public gphMemUser {
 public:
     // For a brush's visual, pass the outer state's depth plus one, then push a rectangle and set the band origin.
     explicit xamlStDraw(const xamlDevice_t& device, uint32_t depth = 0)
-        : gphMemUser(device.colorMgr.memMgr()), device(device), clips(formats().mask), depth(depth) {}
+        : gphMemUser(device.colorMgr.memMgr()),
+          device(device),
+          clips(formats().mask),
+          scanner(device.work),
+          depth(depth) {}
 
     gphColorMgr& colorMgr() const { return device.colorMgr; }
     gphOut& out() const { return device.colorMgr.out(); }
     const gphPageFormats_t& formats() const { return device.colorMgr.formats(); }
+    xamlWork& work() const { return device.work; }
+
+    // Pays for painting through a mask, of which the empty words cost little.
+    void spendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area) const;
+
+    // Draws a node within `area`. The deeper it lies in groups, brushes and clips, the smaller are the strips in which
+    // that is done, so that the bitmaps of all the levels together stay within a fixed size.
+    void draw(xamlVisual& node, const cmnRect_t& area, gphBitmap* coverage, gphBitmap& target);
 
     // Where pixel (x, y) of `target` lies on the page: the origin to give a texture that is painted from there on.
     pixPoint_t textureOrigin(const gphBitmap& target, int32_t x, int32_t y) const;
@@ -32,20 +44,17 @@ public:
     void paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRect_t& area, gphBitmap& shape,
                    gphBitmap* coverage, gphBitmap& target, gphHints& hints);
 
-    // For a scope, one more opacity group or brush around what is drawn. Each level may take a bitmap of `area`, or
-    // draw the levels inside it several times, so those that lie deeper than in any real page share an allowance of
-    // pixels for each band. Throws when that is used up.
+    // For a scope, one more opacity group or brush around what is drawn, which may hold bitmaps of its area.
     class Layer {
     public:
-        Layer(xamlStDraw& state, const cmnRect_t& area);
-        ~Layer() { --state_.layers_; }
+        explicit Layer(xamlStDraw& state) : state_(state) { state.nesting_ += kMasksPerLayer; }
+        ~Layer() { state_.nesting_ -= kMasksPerLayer; }
         Layer(const Layer&) = delete;
         Layer& operator=(const Layer&) = delete;
 
     private:
         xamlStDraw& state_;
     };
-    void bandBegin() { deepPixels_ = 0; }
 
     // For a brush that draws a visual in this state: one level deeper and outside any opacity group, for a scope.
     class Nested {
@@ -73,6 +82,7 @@ public:
             if (pushed_) {
                 state_.clips.pop();
             }
+            state_.nesting_ -= masked_;
         }
         Clip(const Clip&) = delete;
         Clip& operator=(const Clip&) = delete;
@@ -80,6 +90,7 @@ public:
     private:
         xamlStDraw& state_;
         bool pushed_;
+        bool masked_ = false;
     };
 
     const xamlDevice_t device;
@@ -91,8 +102,11 @@ public:
     pixPoint_t bandOrigin{};  // where the origin of the bitmap being drawn into lies on the page
 
 private:
-    uint32_t layers_ = 0;
-    int64_t deepPixels_ = 0;
+    static constexpr uint32_t kMasksPerLayer = 8;
+
+    uint64_t largestStrip() const;
+
+    uint32_t nesting_ = 0;  // in clip masks
 };
 
 // A coverage mask on loan from the draw state for a scope, with undefined content. Brushes draw visuals in their turn,

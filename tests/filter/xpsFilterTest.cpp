@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "common/stream/cmnStreamMem.h"
 #include "support/basic/testFolders.h"
@@ -104,6 +105,8 @@ TEST(xpsFilter, ShutdownInMidJobStopsItQuietly) {
         if (!shutdown.valid()) {
             shutdown = std::async(std::launch::async, [&] { return filter->ShutdownOperation(); });
         }
+        // A slow printer, so that the job cannot outrun that thread on a busy machine.
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
         return true;
     });
     const testPrintout out = testPrinter().filter(

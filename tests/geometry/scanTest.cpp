@@ -9,7 +9,8 @@ using testing::ElementsAre;
 
 TEST(Scanner, RandomPolygonsMatchTheWindingNumber) {
     std::mt19937 random(1);
-    xamlScanner scanner;
+    xamlWork work;
+    xamlScanner scanner(work);
     // The larger ones take the other two ways of sorting a row, and more than one batch of rows.
     for (const auto& [corners, width] : {std::pair(3, 50), {4, 50}, {7, 50}, {30, 50}, {120, 700}, {1500, 50}}) {
         for (const xamlFillRule rule : {xamlFillRule::EvenOdd, xamlFillRule::NonZero}) {
@@ -47,7 +48,8 @@ TEST(Scanner, BandsAndTheRowIndexChangeNoPixel) {
         }
         shape.adoptPolyline(first, 0, figure % 7 ? kOpen : 0);
     }
-    xamlScanner scanner;
+    xamlWork work;
+    xamlScanner scanner(work);
     testMask whole{200, 200};
     whole.add(scanner.scanSpans(shape.view(), xamlFillRule::EvenOdd, whole.rect()));
 
@@ -66,7 +68,8 @@ TEST(Scanner, BandsAndTheRowIndexChangeNoPixel) {
 
 TEST(Scanner, RunsHaveTheRunLengthMaskForm) {
     const cmnRectF_t boxes[] = {{12, 1, 17.6f, 2}, {18.4f, 1, 21, 2}, {23, 1, 25, 2}, {26, 2, 99, 3}};
-    xamlScanner scanner;
+    xamlWork work;
+    xamlScanner scanner(work);
     const xamlRuns_t runs = scanner.scanSpans(xamlGeomData_t(boxes).view(), xamlFillRule::NonZero, {10, 0, 30, 4}, 5);
     EXPECT_THAT(std::vector(runs.rowEnds.begin(), runs.rowEnds.end()), ElementsAre(1, 6, 8, 9));
     EXPECT_THAT(std::vector(runs.transitions.begin(), runs.transitions.end()),
@@ -75,7 +78,8 @@ TEST(Scanner, RunsHaveTheRunLengthMaskForm) {
 }
 
 TEST(Scanner, SurvivesExtremeInput) {
-    xamlScanner scanner;
+    xamlWork work;
+    xamlScanner scanner(work);
     const cmnRect_t window{0, 0, 8, 8};
     const auto ink = [&](const testPoints& points, xamlFillRule rule = xamlFillRule::NonZero) {
         return scanner.scanSpans(xamlGeomData_t(points, kClosed).view(), rule, window).ink;
@@ -91,14 +95,19 @@ TEST(Scanner, SurvivesExtremeInput) {
 
 namespace {
 
-// Draws in bands of the given height; a pen of width 0 stands for the hairline renderer.
+// Draws in bands of the given height, each cut to the line's reach if there are several; a pen of width 0 stands for
+// the hairline renderer.
 testMask thinLine(const testPoints& points, xamlThinPen_t pen, int width, int height, int bandHeight = 1000) {
     testMask mask{width, height};
     const xamlGeomData_t line(points, kOpen);
+    xamlWork work;
     for (int top = 0; top < height; top += bandHeight) {
-        const cmnRect_t band{0, top, width, std::min(top + bandHeight, height)};
-        pen.width ? xamlStrokeThin(line.view(), pen, band, mask.rows())
-                  : xamlStrokeHairline(line.view(), band, mask.rows());
+        cmnRect_t band{0, top, width, std::min(top + bandHeight, height)};
+        if (bandHeight < height) {
+            band = xamlThinStrokeReach(line.view(), pen, band, work);
+        }
+        pen.width ? xamlStrokeThin(line.view(), pen, band, mask.rows(), work)
+                  : xamlStrokeHairline(line.view(), band, mask.rows(), work);
     }
     return mask;
 }
@@ -127,6 +136,8 @@ TEST(ThinStroke, FollowsItsLineInEveryDirectionAndBand) {
         const xamlThinPen_t pen{uint32_t(round % 3)};
         const testMask mask = thinLine(ends, pen, 40, 40);
         ASSERT_EQ(thinLine(ends, pen, 40, 40, 3).bits, mask.bits);
+        const xamlThinPen_t uneven{pen.width + 1, round % 2 ? 300u : 4800u, 1200};
+        ASSERT_EQ(thinLine(ends, uneven, 40, 40, 3).bits, thinLine(ends, uneven, 40, 40).bits);
         ASSERT_EQ(thinLine({ends[1], ends[0]}, pen, 40, 40).bits, mask.bits);
         for (int y = 0; y < 40; ++y) {
             for (int x = 0; x < 40; ++x) {

@@ -107,7 +107,8 @@ struct testImageJob {
     gphColorMgr colorMgr{config, out, memMgr};
     testProfileFactory factory;
     testOpenPackage job{testPackage(), &factory};
-    xamlScanner scanner;
+    xamlWork work;
+    xamlScanner scanner{work};
     gphHints hints = 0;
     gphImageContext_t context{out, config, scanner, hints};
 };

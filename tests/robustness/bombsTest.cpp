@@ -3,6 +3,7 @@
 
 #include "config/cfgSettings.h"
 #include "package/zip/opcZipStreamDeflate.h"
+#include "support/basic/testRepeated.h"
 #include "support/image/testImageFiles.h"
 #include "support/job/testTicket.h"
 #include "testJobs.h"
@@ -12,15 +13,6 @@ namespace {
 
 constexpr size_t kMegabyte = 1 << 20;
 const std::string kDot = "<Path Fill='#000000' Data='M0,0 H9 V9 Z'/>";
-
-std::string repeated(std::string_view text, size_t count) {
-    std::string all;
-    all.reserve(text.size() * count);
-    while (count-- > 0) {
-        all += text;
-    }
-    return all;
-}
 
 std::string nested(int depth, const std::function<std::string(const std::string&)>& wrap) {
     return depth == 0 ? kDot : wrap(nested(depth - 1, wrap));
@@ -40,7 +32,7 @@ std::string doublingBrushes(int count) {
     };
     std::string brushes;
     for (int i = 0; i < count; ++i) {
-        brushes += visualBrush(i == 0 ? kDot : "<Canvas>" + repeated(use(i - 1), 2) + "</Canvas>", "0,0,80,80",
+        brushes += visualBrush(i == 0 ? kDot : "<Canvas>" + testRepeated(use(i - 1), 2) + "</Canvas>", "0,0,80,80",
                                cmnFormat("TileMode='Tile' x:Key='b%d'", i));
     }
     return "<FixedPage.Resources><ResourceDictionary>" + brushes + "</ResourceDictionary></FixedPage.Resources>" +
@@ -69,8 +61,8 @@ testOctets progressiveJpeg(uint16_t size, int scans) {
     const std::string quantiser = "\xFF\xDB\0\x43\0"s + std::string(64, '\1');
     const std::string frame = "\xFF\xC2\0\x0B\x08"s + side + side + "\1\1\x11\0"s;
     const std::string code = "\xFF\xC4\0\x14\0\1"s + std::string(16, '\0');
-    return testBytes("\xFF\xD8" + quantiser + frame + code + repeated("\xFF\xDA\0\x08\1\1\0\0\0\0"s, size_t(scans)) +
-                     "\xFF\xD9");
+    return testBytes("\xFF\xD8" + quantiser + frame + code +
+                     testRepeated("\xFF\xDA\0\x08\1\1\0\0\0\0"s, size_t(scans)) + "\xFF\xD9");
 }
 
 testOctets pngClaiming(uint32_t size) {
@@ -91,6 +83,12 @@ testPackage dictionaryInPieces() {
             {"/a.dict"});
 }
 
+// One image, thousands of times over the whole page.
+testPackage layersOfImages() {
+    return withPart("/a.png", pngClaiming(8), testRepeated(testFilled(96, testImageBrush("/a.png", "0,0,96,96")), 6000))
+        .jobTicket(testTicket(testResolution(600)));
+}
+
 std::string copies(const char* of, int count) { return testParameter(of, count); }
 
 struct Bomb {
@@ -105,7 +103,7 @@ const Bomb kBombs[] = {
     {"Blanks", "inflates beyond reason", [] { return pageOf(std::string(26 * kMegabyte, ' ')); }},
     {"BlanksInPieces", "inflates beyond reason", dictionaryInPieces},
     {"Font", "inflates beyond reason", [] { return testSmallJob({}, 26 * kMegabyte); }},
-    {"TicketNodes", "print ticket", [] { return pageOf(kDot, repeated("<psf:Property name='zel:a'/>", 300'000)); }},
+    {"TicketNodes", "print ticket", [] { return pageOf(kDot, testRepeated("<psf:Property name='zel:a'/>", 300'000)); }},
     {"Glyphs", "too much content",
      [] {
          return withPart("/a.ttf", testShapesFont(),
@@ -147,18 +145,16 @@ const Bomb kBombs[] = {
      }},
     {"HugeProgressiveJpeg", "too much memory", [] { return imageOf("/a.jpg", progressiveJpeg(60'000, 1)); }},
     {"JpegScans", "Too many scans", [] { return imageOf("/a.jpg", progressiveJpeg(1000, 50'000)); }},
-    {"Nesting", "nested too deeply", [] { return pageOf(repeated("<Canvas>", 100'000)); }},
-    {"NestedOpacity", "nested too deeply",
+    {"Nesting", "nested too deeply", [] { return pageOf(testRepeated("<Canvas>", 100'000)); }},
+    {"NestedOpacity", nullptr,
      [] {
-         return pageOf(nested(300,
-                              [](const std::string& inner) {
-                                  return "<Canvas Opacity='0.9'><Path Fill='#FF0000' Data='M0,0 H96 V96 Z'/>" + inner +
-                                         "</Canvas>";
-                              }),
-                       {}, 72);
+         return pageOf(nested(300, [](const std::string& inner) {
+             return "<Canvas Opacity='0.9'><Path Fill='#FF0000' Data='M0,0 H96 V96 Z'/>" + inner + "</Canvas>";
+         }));
      }},
+    {"Layers", "too much drawing", layersOfImages},
     {"DoublingBrushes", "too much content", [] { return pageOf(doublingBrushes(40)); }},
-    {"DoublingTiles", "nested too deeply", [] { return pageOf(doublingBrushes(16)); }},
+    {"DoublingTiles", "too much drawing", [] { return pageOf(doublingBrushes(13)); }},
     {"BrushInsideItself", "Failed to resolve",
      [] {
          return pageOf("<FixedPage.Resources><ResourceDictionary>" +
@@ -169,7 +165,7 @@ const Bomb kBombs[] = {
     {"WideDashes", "too many points",
      [] {
          return pageOf("<Path Stroke='#000000' StrokeThickness='900' StrokeDashArray='0.0001 0.0001' Data='M0,0 L" +
-                       repeated("96,9 0,9 ", 900) + "'/>");
+                       testRepeated("96,9 0,9 ", 900) + "'/>");
      }},
     {"VisualTiles", nullptr,
      [] { return pageOf(testFilled(96, visualBrush(kDot, "0,0,0.001,0.001", "TileMode='Tile'"))); }},
@@ -209,6 +205,13 @@ TEST_P(Bombs, EndsCheaply) {
 
 INSTANTIATE_TEST_SUITE_P(Small, Bombs, testing::ValuesIn(kBombs), [](const auto& row) { return row.param.name; });
 
+TEST(LargeJobs, MayAskForMoreDrawing) {
+    testRig rig;
+    const testOctets ballast = testPng{testRaster::noise(300, 300, 3, 8)}.bytes();
+    const testOutcome got = rig.print(layersOfImages().part("/b.png", ballast).bytes());
+    EXPECT_TRUE(got.claimsSuccess()) << got.firstEvent;
+}
+
 TEST(LargeMembers, OneThatWouldFillTheTemporaryFolderIsReadWithoutIt) {
     testRig rig;
     testOctets file = pngClaiming(8);
@@ -224,7 +227,7 @@ TEST(LargeMembers, OneThatWouldFillTheTemporaryFolderIsReadWithoutIt) {
 TEST(LargeMembers, OneThatIsNotParkedCanBeReadAnywhere) {
     std::string data;
     for (int line = 0; data.size() < 7 * kMegabyte; ++line) {
-        data += repeated(std::to_string(line), 500);
+        data += testRepeated(std::to_string(line), 500);
     }
     const auto archive = std::make_shared<opcZipSource>(testZip().add("a", data).bytes());
     const cmnStreamRef stream = opcZipStreamDeflate::Seekable(opcZipMember::readLocalRecord(archive, 0));
@@ -347,7 +350,7 @@ TEST(LargeSheets, ABmpFileIsWrittenInStrips) {
     const std::string name = "job000.sht00.0.00.bmp";
     ASSERT_TRUE(got.claimsSuccess() && got.data.starts_with(name)) << got.firstEvent;
     ASSERT_EQ(got.data.size(), name.size() + kHeader + kSide * kRow);
-    const std::string white(kRow, '\xFF'), half = repeated("\3\2\1", kSide / 2) + white.substr(kRow / 2);
+    const std::string white(kRow, '\xFF'), half = testRepeated("\3\2\1", kSide / 2) + white.substr(kRow / 2);
     for (size_t y = 0; y < kSide; ++y) {
         ASSERT_EQ(got.data.compare(name.size() + kHeader + y * kRow, kRow, y < kSide / 2 ? white : half), 0) << y;
     }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "support/basic/testRepeated.h"
 #include "support/page/testPage.h"
 #include "xaml/xamlFactory.h"
 
@@ -13,14 +14,6 @@ std::string resources(const std::string& entries) {
 
 std::string pageWith(const std::string& attributes) {
     return R"(<FixedPage xmlns="http://schemas.microsoft.com/xps/2005/06" )" + attributes + "/>";
-}
-
-std::string repeated(std::string_view text, int count) {
-    std::string all;
-    while (count-- > 0) {
-        all += text;
-    }
-    return all;
 }
 
 const std::string kRed = R"(<SolidColorBrush x:Key="k" Color="#FF0000"/>)";
@@ -89,7 +82,7 @@ TEST(xamlParser, BadMarkupGivesItsMessage) {
         {R"(<Path Fill="ContextColor "/>)", "Missing profile part URI"},
         {R"(<Path Fill="ContextColor /none.icc 1,1"/>)", "Failed to find referenced profile part; uri: /none.icc"},
         // Limits
-        {repeated("<Canvas>", 100'000), "nested too deeply"},
+        {testRepeated("<Canvas>", 100'000), "nested too deeply"},
     };
     for (const auto& [markup, message] : cases) {
         SCOPED_TRACE(markup.substr(0, 200));
@@ -122,17 +115,18 @@ TEST(xamlParser, BleedBoxMustEncloseThePage) {
 TEST(xamlParser, DeepNestingWithinTheLimitIsDrawn) {
     testPage page;
     const std::string open = R"(<Canvas Opacity="0.9999" Clip="M0,0 H60 V60 H0 Z">)";
-    const testPicture picture = page.draw(repeated(open, 500) + R"(<Path Fill="#000000" Data="M0,0 H8 V8 H0 Z"/>)" +
-                                          repeated("</Canvas>", 500));
+    const testPicture picture = page.draw(testRepeated(open, 500) + R"(<Path Fill="#000000" Data="M0,0 H8 V8 H0 Z"/>)" +
+                                          testRepeated("</Canvas>", 500));
     EXPECT_EQ(picture.count(0), 64u);
 }
 
 TEST(xamlParser, ReferencesCannotMultiplyAPageWithoutBound) {
-    const std::string geometry = R"(<PathGeometry x:Key="g" Figures="M0,0 L)" + repeated("1,1 ", 250'000) + R"("/>)";
+    const std::string geometry =
+        R"(<PathGeometry x:Key="g" Figures="M0,0 L)" + testRepeated("1,1 ", 250'000) + R"("/>)";
     const std::string use = R"(<Path Fill="#000000" Data="{StaticResource g}"/>)";
     testPage page;
-    EXPECT_TRUE(page.parse(resources(geometry) + repeated(use, 20)));
-    EXPECT_FALSE(page.parse(resources(geometry) + repeated(use, 2000)));
+    EXPECT_TRUE(page.parse(resources(geometry) + testRepeated(use, 20)));
+    EXPECT_FALSE(page.parse(resources(geometry) + testRepeated(use, 2000)));
     EXPECT_THAT(page.log.text(), HasSubstr("expand to too much content"));
 }
 

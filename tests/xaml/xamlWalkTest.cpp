@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "geometry/xamlWork.h"
 #include "support/page/testPage.h"
 #include "xaml/xamlFactory.h"
 
@@ -31,7 +32,8 @@ public:
 
 struct xamlWalk : testing::Test {
     std::string walk(std::initializer_list<xamlOptiHandler> handlers) {
-        xamlStOptimize walker({page.colorMgr(), page.config, page.progress});
+        xamlWork work;
+        xamlStOptimize walker({page.colorMgr(), page.config, page.progress, work});
         for (const xamlOptiHandler handler : handlers) {
             walker.addHandler(handler);
         }

@@ -1,6 +1,7 @@
 #include "xaml/brush/xamlGradientBands.h"
 
 #include "config/cfgBase.h"
+#include "geometry/xamlWork.h"
 #include "xaml/xamlFactory.h"
 
 namespace {
@@ -37,7 +38,14 @@ double xamlGradientBands::coarseness() const {
     return double(uint64_t(2) << std::min((total_.bytes - kBytesAtFullDetail) / kBytesPerHalving, kMaxHalvings));
 }
 
+xamlGradientRamp::Sample xamlGradientBands::sample(double t) const {
+    walker.device.work.spend(xamlPrice::Sample);
+    return ramp.colorAt(t);
+}
+
 void xamlGradientBands::add(xamlGeomData_t shape, const cmnColor_t& color) {
+    walker.device.work.spend(xamlPrice::Band);
+    walker.device.work.spend(xamlPrice::Point, shape.view().points.size());
     total_.bytes +=
         sizeof(xamlPath) + sizeof(xamlGeometry) + sizeof(xamlSolidColorBrush) + shape.view().points.size_bytes();
     const xamlColor_t fill(ramp.profile(), color);

@@ -19,6 +19,9 @@ public:
     // then grows so fast that they cannot take much more.
     double coarseness() const;
 
+    // The ramp's colour, paid for out of the side's work.
+    xamlGradientRamp::Sample sample(double t) const;
+
     // Figures for the EvenOdd rule, in the coordinates of the Canvas.
     void add(xamlGeomData_t shape, const cmnColor_t& color);
     // The whole area.

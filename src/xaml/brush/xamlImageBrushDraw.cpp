@@ -9,9 +9,7 @@
 namespace {
 
 // A tile of up to this many pixels is resampled whole, however little of it shows.
-constexpr int64_t kSmallTilePixels = 10000;
-
-int64_t pixelsIn(const cmnRect_t& rect) { return int64_t(rect.width()) * rect.height(); }
+constexpr uint64_t kSmallTilePixels = 10000;
 
 // The margin on the side that `outwards` points to on the device.
 int32_t& marginTowards(xamlTileMargins_t& margins, cmnPoint_t outwards) {
@@ -40,6 +38,7 @@ public:
             fill_.paintNothing();
             return;
         }
+        payForResampling();
         const gphImageTransformedRef image = gphImageTransformed::create(image_, request_, context_);
         if (!image) {
             throw cmnException("xamlImageBrush::draw", "Could not reference image");
@@ -50,7 +49,7 @@ public:
 
     void drawTiles() {
         xamlMosaic mosaic(fill_, request_.format);
-        xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, brush_.tileMode_);
+        xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, brush_.tileMode_, fill_.state.work());
         for (const xamlTiler::Phase_t phase : xamlTiler::kPhases) {
             drawPhase(phase, tiler, mosaic);
         }
@@ -58,6 +57,12 @@ public:
     }
 
 private:
+    void payForResampling() const {
+        fill_.state.work().spend(xamlPrice::Brush);
+        const bool isPlain = isAxisAligned(request_.matrix) && !request_.format.hasAlpha();
+        fill_.state.work().spend(isPlain ? xamlPrice::Clear : xamlPrice::Image, request_.clip);
+    }
+
     void drawPhase(xamlTiler::Phase_t phase, xamlTiler& tiler, xamlMosaic& mosaic) {
         const cmnRectF_t& port = brush_.viewport_;
         const cmnMatrix_t flip(phase.flipX ? -1 : 1, 0, 0, phase.flipY ? -1 : 1,
@@ -72,7 +77,7 @@ private:
         // It is the corner of what the image covers that is rounded to a pixel, not that of the tile.
         const double insetX = covered.left - box.left, insetY = covered.top - box.top;
         const cmnRect_t whole{0, 0, cmnCeil(box.width() + 1), cmnCeil(box.height() + 1)};
-        const bool isSmall = pixelsIn(whole) < std::max(pixelsIn(fill_.area), kSmallTilePixels + 1);
+        const bool isSmall = whole.pixelCount() < std::max(fill_.area.pixelCount(), kSmallTilePixels + 1);
         gphImageTransformedRef image;
         while (const std::optional<xamlTiler::Tile_t> tile = tiler.next()) {
             const int64_t x = cmnSaturate<int32_t>(std::floor(tile->x + insetX + 0.5) - std::floor(insetX + 0.5));
@@ -90,6 +95,7 @@ private:
     // `clip` is relative to the tile's box.
     gphImageTransformedRef resampleTile(const cmnRect_t& clip) {
         request_.clip = clip;
+        payForResampling();
         gphImageTransformedRef image = gphImageTransformedCached::get(
             image_, request_, {margins_.left, margins_.top, margins_.right, margins_.bottom}, context_);
         if (request_.format.hasAlpha() && !image->bitmap().plane(0).isPremultiplied()) {

@@ -76,7 +76,7 @@ private:
         size_t cuts = 0;
         for (double step = stride; step < length; step += stride * bands_.coarseness()) {
             const Point here = at(step);
-            const xamlGradientRamp::Sample sample = bands_.ramp.colorAt(t0_ + change(here));
+            const xamlGradientRamp::Sample sample = bands_.sample(t0_ + change(here));
             const bool passesStop = std::exchange(running_.segment, sample.segment) != sample.segment;
             const bool wideEnough = std::fabs(change({here.x - near_.x, here.y - near_.y})) >= narrowest_;
             if ((wideEnough || passesStop) && !sample.color.equals(running_.color)) {

@@ -233,7 +233,7 @@ void cutRings(xamlGradientBands& bands, RingSteps& steps, RingWriter& writer) {
     xamlGradientRamp::Sample running = ramp.colorAt(steps.t());
     for (uint32_t taken = 1; steps.t() < end; ++taken) {
         steps.advance();
-        const xamlGradientRamp::Sample sample = ramp.colorAt(steps.t());
+        const xamlGradientRamp::Sample sample = bands.sample(steps.t());
         if (taken < granularity && sample.segment == running.segment) {
             continue;
         }

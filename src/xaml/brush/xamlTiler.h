@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "common/cmnGeometry.h"
+#include "geometry/xamlWork.h"
 
 enum class xamlTileMode : uint8_t { None, Tile, FlipX, FlipY, FlipXY };
 
@@ -31,8 +31,9 @@ public:
         cmnRect_t reach;  // it paints nothing of the area outside this
     };
 
-    // `matrix` takes `tile` to the device.
-    xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cmnRect_t& area, xamlTileMode mode);
+    // `matrix` takes `tile` to the device. Every tile that is looked at is paid for out of `work`.
+    xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cmnRect_t& area, xamlTileMode mode,
+              xamlWork& work);
 
     // The distance between the two long sides of a tile on the device; 0 when there is no lattice.
     static double Thickness(const cmnMatrix_t& matrix, const cmnRectF_t& tile);
@@ -68,6 +69,7 @@ private:
     void startLine();
     cmnRect_t reachOf(Vector corner) const;
 
+    xamlWork& work_;
     cmnRect_t area_;
     xamlTileMode mode_;
     xamlTileMargins_t margins_;

@@ -28,9 +28,10 @@ void drawApart(xamlVisual& visual, xamlStDraw& state, const cmnRect_t& rect, pix
     });
     state.clips.pushRect(rect);
     if (mask) {
+        state.work().spend(xamlPrice::Mask, rect);
         state.clips.pushMask(*mask);
     }
-    visual.draw(rect, state, &painted, target);
+    state.draw(visual, rect, &painted, target);
 }
 
 void moveBy(std::initializer_list<gphBitmap*> bitmaps, int32_t dx, int32_t dy) {
@@ -56,6 +57,7 @@ public:
     void render(xamlVisual& visual, xamlStDraw& state) {
         moveTo({rect_.left, rect_.top});
         if (!rendered_) {
+            state.work().spend(xamlPrice::Clear, rect_);
             pixels.clear(false);
             painted.clear(false);
             drawApart(visual, state, rect_, pixels.origin(), painted, pixels);
@@ -105,7 +107,7 @@ private:
         const cmnScopeExit pop([this] { state_.clips.pop(); });
         fill_.coverage.clear(false);
         if (const cmnRect_t rect = home_.intersected(fill_.area); !rect.isEmpty()) {
-            visual_.draw(rect, state_, &fill_.coverage, fill_.target);
+            state_.draw(visual_, rect, &fill_.coverage, fill_.target);
         }
     }
 
@@ -157,7 +159,7 @@ private:
     // Calls visit(dx, dy, reach) for each tile: how far it lies from the visual, and the pixels that it can paint.
     template <class Visit>
     void forEachTile(Visit&& visit) const {
-        xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, xamlTileMode::Tile);
+        xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, xamlTileMode::Tile, state_.work());
         tiler.startPhase({}, margins_);
         const cmnRectF_t box = brush_.deviceBox();
         const double homeX = std::floor(box.left + 0.5), homeY = std::floor(box.top + 0.5);
@@ -234,7 +236,8 @@ void xamlVisualBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
         fill.paintNothing();
         return;
     }
-    const xamlStDraw::Layer layer(state, area);
+    state.work().spend(xamlPrice::Brush);
+    const xamlStDraw::Layer layer(state);
     const xamlStDraw::Nested nested(state);
     Painter(*this, fill).run();
 }

@@ -98,7 +98,8 @@ xamlRef<xamlBrush> xamlVisualBrush::prerender(xamlStOptimize& walker) {
     const bool transparent = visual_->renderFlags(true).has(xamlRender::Transparency);
     xamlBrushSheet_t sheet(state, transparent ? state.formats().blendAlpha : state.formats().blend, kAveragingRect);
     state.clips.pushRect(kAveragingRect);
-    visual_->draw(kAveragingRect, state, &sheet.painted, sheet.pixels);
+    state.draw(*visual_, kAveragingRect, &sheet.painted, sheet.pixels);
+    state.work().spend(xamlPrice::Average, kAveragingRect);
     // The brush's own opacity is in the visual already.
     return xamlFactory::newSolidColorBrush(
         {state.colorMgr().profileBlend(), sheet.pixels.averageColor(&sheet.painted.plane(0))});

@@ -1,5 +1,6 @@
 #include "xaml/markup/xamlStParse.h"
 
+#include "package/opc/opcPackage.h"
 #include "package/opc/opcPart.h"
 #include "package/opc/opcPartMemory.h"
 #include "xaml/xamlResourceDictionary.h"
@@ -10,9 +11,9 @@ namespace {
 
 // Far beyond any real page, and well within a thread's stack.
 constexpr uint32_t kMaxDepth = 512;
-// What references may add to a page: a fixed allowance, and more for a page that is large in any case.
-constexpr uint64_t kExpansionBytes = uint64_t(384) << 20;
-constexpr uint64_t kExpansionFactor = 4;
+// What a page may come to with its references expanded: a fixed allowance, and more in a job that is large in any case.
+constexpr uint64_t kExpandedBytes = uint64_t(384) << 20;
+constexpr uint64_t kExpandedPerJobByte = 256;
 
 }  // namespace
 
@@ -59,7 +60,8 @@ void xamlStParse::charge(const xamlCost_t& cost) {
         fail(kFunction, "Markup holds too much content for its size in the package");
     }
     bytes_ += cost.bytes;
-    if (bytes_ > kExpansionBytes + kExpansionFactor * literalBytes_) {
+    if (bytes_ > kExpandedBytes &&
+        bytes_ > kExpandedBytes + kExpandedPerJobByte * part_.package().archive().knownSize()) {
         fail(kFunction, "Resources and tiles expand to too much content");
     }
 }

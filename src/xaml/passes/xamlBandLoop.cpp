@@ -49,7 +49,6 @@ bool fitBand(gphBand& band, cmnRect_t& rect, xamlFixedPage& page, gphOut& out, b
 
 void drawBand(gphBand& band, const cmnRect_t& rect, xamlFixedPage& page, xamlStDraw& state) {
     band.clear(false);
-    state.bandBegin();
     state.remaining = cmnRectF_t::from(band.remaining());
     state.bandOrigin = band.origin();
     state.clips.pushRect(rect);

@@ -18,11 +18,15 @@ struct Painter {
     const gphBitmap* clipMask;
     gphHints hints;
 
-    void strokeThin(const cmnRect_t& area) {
+    void strokeThin(const cmnRect_t& band) {
         const gphSampling_t resolution = state.out().media().resolution;
+        const xamlThinPen_t pen{path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)};
+        const cmnRect_t area = xamlThinStrokeReach(path.geometry()->data(), pen, band, state.work());
+        if (area.isEmpty()) {
+            return;
+        }
         const xamlScratchMask mask(state, target.alignedMaskRect(area));
-        path.geometry()->rasterizeStroke(
-            area, {path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)}, *mask);
+        path.geometry()->rasterizeStroke(area, pen, *mask, state.work());
         if (mask->isMarked()) {
             paintMask(area, *mask);
         }
@@ -62,9 +66,12 @@ struct Painter {
     void paintRuns(const xamlRuns_t& runs) {
         const auto paint =
             static_cast<xamlSolidColorBrush&>(brush).paint(runs.ink, state, path.opacity(), target, hints);
+        state.work().spend(paint.isOpaque ? xamlPrice::Row : xamlPrice::BlendedRun, runs.transitions.size() / 2);
         if (paint.isOpaque) {
+            state.work().spend(clipMask ? xamlPrice::MaskedFill : xamlPrice::Fill, runs.covered);
             target.stencil(runs, clipMask, *paint.texture);
         } else {
+            state.work().spend(xamlPrice::Blend, runs.covered);
             target.composite(runs, clipMask, *paint.texture);
         }
         if (coverage) {

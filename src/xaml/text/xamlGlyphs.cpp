@@ -153,17 +153,19 @@ void xamlGlyphs::rasterize(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
     const gphFont::FaceRef face = renderFont_->refFace(faceIndex_);
     gphFontStrike strike(*face, setting_, placement_);
     gphFontRip& rip = strike.rip();
-    gphGlyphSink& sink = state.scratch<gphGlyphSink>();
+    gphGlyphSink& sink = state.scratch<gphGlyphSink>(state.work());
     rip.activate(strike);
 
     // Rounding and hinting put pixels outside a glyph's box, which the band that holds them must not miss.
     const float slack = 2 + float(strike.emPixels()) / 16;
     const cmnRectF_t reach{float(area.left) - slack, float(area.top) - slack, float(area.right) + slack,
                            float(area.bottom) + slack};
+    state.work().spend(xamlPrice::Child, placed_.size());
     for (const xamlGlyphPlaced_t& placed : placed_) {
         if (!placed.box.intersects(reach)) {
             continue;
         }
+        state.work().spend(xamlPrice::Glyph);
         if (const gphFontGlyph* glyph = rip.getGlyph(strike, placed.glyph)) {
             glyph->draw(mask, area, sink, placed.origin);
         }
@@ -179,6 +181,7 @@ void xamlGlyphs::draw(const cmnRect_t& band, xamlStDraw& state, gphBitmap* cover
     if (area.isEmpty()) {
         return;
     }
+    state.work().spend(xamlPrice::Mask, area);
     const xamlScratchMask mask(state, target.alignedMaskRect(area));
     mask->clear(false);
     rasterize(area, state, *mask);

@@ -7,9 +7,6 @@
 
 namespace {
 
-// What a glyph adds to the page's allowance of points; most have far fewer.
-constexpr size_t kPointsPerGlyph = 256;
-
 xamlGlyphs* glyphsAt(const xamlStOptimize::iterator& position) {
     xamlVisual& node = position.node();
     return node.type() == xamlNodeType::Glyphs ? static_cast<xamlGlyphs*>(&node) : nullptr;
@@ -63,7 +60,6 @@ std::unique_ptr<xamlPath> xamlGlyphs::outlineToPath(xamlStOptimize& walker) {
         if (glyph && !glyph->writeGeom(placed.origin, figures)) {
             return nullptr;
         }
-        walker.geometry.earn(kPointsPerGlyph);
         walker.geometry.spend(figures.points.size() - before);
     }
     xamlGeomData_t outlines(figures.view());

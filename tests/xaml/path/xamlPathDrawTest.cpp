@@ -168,7 +168,8 @@ TEST(PathDraw, ATileFarFromThePageKeepsItsCurvesAndDashes) {
 TEST(xamlGeometry, AClipMaskHoldsTheRunsFromItsFirstColumnOn) {
     testPage page;
     page.draw(R"(<Path Fill="#000000" Data="M0,0 H8 V8 Z"/>)");
-    const xamlDevice_t device{page.colorMgr(), page.config, page.progress};
+    xamlWork work;
+    const xamlDevice_t device{page.colorMgr(), page.config, page.progress, work};
     xamlStDraw state(device);
     xamlGeometry square(cmnRectF_t{1, 0, 6, 5});
     const cmnRect_t row{0, 2, 8, 3};
