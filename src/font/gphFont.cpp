@@ -5,8 +5,10 @@
 
 #include "common/cmnErrorLog.h"
 #include "common/cmnOwnership.h"
+#include "common/cmnWorkMeter.h"
 #include "font/gphFontRename.h"
 #include "font/gphFontRip.h"
+#include "package/opc/opcPackage.h"
 #include "platform/palSystem.h"
 
 namespace {
@@ -71,6 +73,7 @@ void gphFont::enumFaces() {
                                "%ls: [M2.39]: Invalid font collection; numFonts: %u", name(), count);
         }
     }
+    package().keep(uint64_t(count) * sizeof(gphFontFace));
     faces_.resize(count);
 }
 
@@ -83,6 +86,7 @@ uint64_t gphFont::requiredSize() {
 
 void gphFont::onLock() {
     const auto length = uint32_t(getSize());
+    cmnWorkMeter::Spend(2 * uint64_t(length));
     if (!readData(length, data())) {
         throwUnreadable(*this);
     }

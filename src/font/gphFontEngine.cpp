@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/cmnErrorLog.h"
+#include "common/cmnWorkMeter.h"
 
 namespace {
 
@@ -36,6 +37,16 @@ void gphFontEngine::select(tvlFontRequest_t request) {
         tovlEnter();
     }
     require(tvlSelectFont(context_, request), "gphFontRipTovl::activate", "font select");
+}
+
+tvlErr gphFontEngine::makeGlyph(uint16_t id, const tvlGlyph_t*& glyph) {
+    // A glyph that fails is not cached: it throws inside the engine, and is reported, each time.
+    constexpr uint64_t kFailureWork = 20'000;
+    const tvlErr status = tvlMakeGlyph(context_, id, glyph);
+    if (status != tvlErr::Ok && status != tvlErr::EmptyGlyph) {
+        cmnWorkMeter::Spend(kFailureWork);
+    }
+    return status;
 }
 
 void gphFontEngine::forgetFont(const uint8_t* file) noexcept {

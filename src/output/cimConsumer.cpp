@@ -4,6 +4,7 @@
 
 #include "common/cmnErrorLog.h"
 #include "common/cmnProgress.h"
+#include "common/cmnWorkMeter.h"
 #include "geometry/xamlWork.h"
 #include "output/cimMedia.h"
 #include "output/cimPageColor.h"
@@ -159,6 +160,10 @@ bool cimConsumer::deliverPage(std::unique_ptr<xpsPage> page) {
 void cimConsumer::printPage(std::unique_ptr<xpsPage> page) {
     progress_.report(cmnProgress::Stage::Page);
     imageBudget_->pageBegin();
+    const cmnWorkMeter meter([this, &archive = page->package().archive()] {
+        const uint64_t pixels = uint64_t(out_.media().sheetWidth) * uint64_t(out_.media().sheetHeight);
+        return cmnWorkMeter::LimitFor(archive.knownSize(), pixels);
+    });
     require(page->xamlLoad(false), kDeliverPage, "Failed to load page contents; uri: %ls", page->name());
     ptTicket* ticket = nullptr;
     require(ptTicket::merge(documentTicket_, page->ticket(), ticket), kDeliverPage,

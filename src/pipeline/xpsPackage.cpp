@@ -2,6 +2,7 @@
 
 #include "common/cmnByteView.h"
 #include "common/cmnProgress.h"
+#include "common/cmnWorkMeter.h"
 #include "common/stream/cmnFileStream.h"
 #include "common/stream/cmnStreamMem.h"
 #include "pipeline/parts/xpsDiscard.h"
@@ -105,6 +106,8 @@ ptTicket* xpsPackage::ticketDerive(const ptTicket* source, cmnStringA what,
 
 bool xpsPackage::process(xpsConsumer& consumer) {
     const auto deliver = [&]() -> std::optional<bool> {
+        // For what is done once in a job, such as measuring watermarks. Each side that is drawn has its own.
+        const cmnWorkMeter meter([this] { return cmnWorkMeter::LimitFor(archive().knownSize()); });
         if (overrideTicketLoad() && !progress().cancelled() && digest() && processRuns(consumer)) {
             return consumer.reset();
         }

@@ -124,9 +124,9 @@ bool gphBmpFile::put(const Bytes& bytes, const char* message) {
 bool gphBmpFile::open() {
     const uint32_t bits = fileBits(format_.bits());
     const Bytes palette = paletteFor(format_.bits());
-    row_.resize(Format{{}, uint16_t(bits)}.rowBytes(uint32_t(size_.width)));
+    rowBytes_ = Format{{}, uint16_t(bits)}.rowBytes(uint32_t(size_.width));
     const uint64_t start = kFileHeaderSize + kInfoHeaderSize + palette.size();
-    const uint64_t imageSize = row_.size() * uint64_t(size_.height);
+    const uint64_t imageSize = rowBytes_ * uint64_t(size_.height);
     if (bits == 0 || start + imageSize > UINT32_MAX) {
         throw cmnException(kFunction, "No BMP file can hold the plane; bits: %u, sz: %u", format_.bits(), imageSize);
     }
@@ -162,10 +162,17 @@ bool gphBmpFile::append(const gphPlane_t& plane, int32_t rowCount) {
     }
     pixels = pixels.withPixels(format_);
     const pixConstRows_t rows{pixels.data, plane.isOneValue() ? 0 : ptrdiff_t(pixels.stride)};
-    for (int32_t y = 0; y < rowCount && !row_.empty(); ++y) {
-        encodeRow(rows.row(y), format_, size_t(size_.width), row_.data());
-        if (!put(row_, "Could not write raster; err: %d")) {
-            return false;
+    // The rows of a narrow plane are written many at a time.
+    constexpr size_t kWriteSize = 16 << 10;
+    Bytes gathered;
+    for (int32_t y = 0; y < rowCount && rowBytes_ != 0; ++y) {
+        gathered.resize(gathered.size() + rowBytes_);
+        encodeRow(rows.row(y), format_, size_t(size_.width), &gathered[gathered.size() - rowBytes_]);
+        if (gathered.size() >= kWriteSize || y + 1 == rowCount) {
+            if (!put(gathered, "Could not write raster; err: %d")) {
+                return false;
+            }
+            gathered.clear();
         }
     }
     return true;

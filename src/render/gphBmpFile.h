@@ -26,5 +26,5 @@ private:
     pixSize_t size_;
     palFileRemoval fragment_;
     cmnFileStream file_;
-    std::vector<uint8_t> row_;
+    size_t rowBytes_ = 0;  // in the file
 };

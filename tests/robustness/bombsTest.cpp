@@ -1,9 +1,13 @@
 // Small files that ask for much. Each ends in a page or an error, having taken little memory and little disk.
 #include <gmock/gmock.h>
 
+#include "common/cmnByteView.h"
+#include "common/cmnWorkMeter.h"
 #include "config/cfgSettings.h"
+#include "package/zip/opcZipDirectory.h"
 #include "package/zip/opcZipStreamDeflate.h"
 #include "support/basic/testRepeated.h"
+#include "support/fontdata/testSfnt.h"
 #include "support/image/testImageFiles.h"
 #include "support/job/testTicket.h"
 #include "testJobs.h"
@@ -91,6 +95,69 @@ testPackage layersOfImages() {
 
 std::string copies(const char* of, int count) { return testParameter(of, count); }
 
+std::string numbered(int count, const std::function<std::string(int)>& make) {
+    std::string all;
+    for (int number = 1; number <= count; ++number) {
+        all += make(number);
+    }
+    return all;
+}
+
+// On even pages, of which there is one.
+testPackage withExceptions(int count, const char* kind, const char* option, const std::string& content,
+                           const std::string& more = {}) {
+    const auto exception = [&](int number) {
+        return testFeature(cmnFormat("zel:Document%sException%d", kind, number), option, "",
+                           testFeature("zel:ExceptionUsage", "zel:EvenPages") + content);
+    };
+    const std::string page = testPageMarkup(9, 9, kDot);
+    return testPackage().jobTicket(testTicket(numbered(count, exception) + more)).page(page).page(page);
+}
+
+std::string overlayOf(const testPackage& overlay) {
+    return testFeature("zel:Overlay", "",
+                       testScored("zel:File", "", testEmbedded(palToUtf8(palBase64Encode(overlay.bytes())))));
+}
+
+// Every feature reads the same long list.
+testPackage sharedPageList() {
+    const std::string exception =
+        testElement("Feature", "zel:DocumentMediaException1",
+                    testFeature("zel:ExceptionUsage", "zel:SpecifiedPages", testScoredRef("zel:Pages", "zel:List")) +
+                        testFeature("zel:MediaType", "psk:Red"));
+    return pageOf(kDot,
+                  testParameter("zel:List", "1" + std::string(kMegabyte, ' ') + "2") + testRepeated(exception, 50));
+}
+
+// Each face is opened by itself, and checks a long character map.
+testPackage manyFaces() {
+    constexpr int kFaces = 2000, kFirstFace = 12 + 4 * kFaces;
+    testSfnt font = testSfnt::parse(testShapesFont());
+    constexpr int kGroups = 600'000;
+    testData groups = testLongs({12 << 16, 0, 0, kGroups, 0, 'a', 1});
+    groups.resize(16 + 12 * kGroups);
+    font.tables["cmap"] = testCmap({{3, 10, groups}});
+    testData file = testLongs({cmnTag("ttcf"), 0x10000, kFaces});
+    for (int face = 0; face < kFaces; ++face) {
+        file = file + testLongs({kFirstFace});
+    }
+    return withPart("/a.ttf", file + font.build(kFirstFace), numbered(kFaces - 1, [](int face) {
+                        return cmnFormat(
+                            "<Glyphs FontUri='/a.ttf#%d' FontRenderingEmSize='9' OriginX='0' OriginY='9' "
+                            "Fill='#000000' Indices='1'/>",
+                            face);
+                    }));
+}
+
+testPackage hugeProfile() {
+    constexpr int64_t kSize = 12 * kMegabyte;
+    testData profile = testLongs({kSize, 0, 0, 0, cmnTag("RGB ")});
+    profile.resize(kSize);
+    return withPart("/a.icc", profile, "<Path Fill='ContextColor /a.icc 1,0,0,0' Data='M0,0 H9 V9 Z'/>");
+}
+
+const std::string kCompatibility = "xmlns:mc='http://schemas.openxmlformats.org/markup-compatibility/2006' ";
+
 struct Bomb {
     const char* name;
     const char* error;  // null for a page
@@ -143,6 +210,30 @@ const Bomb kBombs[] = {
      [] {
          return imageOf("/a.jpg", testJpeg{testRaster::noise(8, 8, 3, 8), {300'000, {1, testOctets(1)}}}.bytes());
      }},
+    {"BlankSheets", nullptr,
+     [] {
+         return withExceptions(40, "BlankSheet", "zel:AfterExceptionPages", testFeature("zel:MediaType", "psk:Red"));
+     }},
+    {"SharedPageList", "take too much memory", sharedPageList},
+    {"ManyOverlays", "Too many watermarks and overlays",
+     [] { return withExceptions(40, "Overlay", "zel:Include", overlayOf(pageOf(kDot))); }},
+    {"PackedOverlays", "take too much memory",
+     [] {
+         return withExceptions(9, "Overlay", "zel:Include", overlayOf(pageOf(std::string(4 * kMegabyte, ' ') + "<")));
+     }},
+    {"LongPartName", "Could not resolve part name",
+     [] { return withPart("/" + std::string(3000, 'a') + ".png", {}, kDot); }},
+    {"Namespaces", "Too many namespaces",
+     [] {
+         return pageOf(
+             numbered(9, [](int i) { return cmnFormat("<Canvas xmlns:a='%s%d'/>", std::string(kMegabyte, 'a'), i); }));
+     }},
+    {"Declarations", "Too many namespace declarations",
+     [] { return pageOf(testRepeated("<Canvas" + testRepeated(" xmlns:a='a'", 50'000) + ">", 3)); }},
+    {"Ignorables", "Too many names",
+     [] { return pageOf("<Canvas " + kCompatibility + "mc:Ignorable='" + testRepeated("x ", 530'000) + "'/>"); }},
+    {"Faces", "too much work", manyFaces},
+    {"HugeProfile", "profile is too large", hugeProfile},
     {"HugeProgressiveJpeg", "too much memory", [] { return imageOf("/a.jpg", progressiveJpeg(60'000, 1)); }},
     {"JpegScans", "Too many scans", [] { return imageOf("/a.jpg", progressiveJpeg(1000, 50'000)); }},
     {"Nesting", "nested too deeply", [] { return pageOf(testRepeated("<Canvas>", 100'000)); }},
@@ -212,6 +303,41 @@ TEST(LargeJobs, MayAskForMoreDrawing) {
     EXPECT_TRUE(got.claimsSuccess()) << got.firstEvent;
 }
 
+TEST(Copies, TakeNoMemoryOfTheirOwn) {
+    const auto heapFor = [](int count) {
+        const std::string page = testPageMarkup(9, 9, kDot);
+        const std::string ticket = testResolution(96) + copies("psk:JobCopiesAllDocuments", count) +
+                                   copies("psk:DocumentCopiesAllPages", 2) +
+                                   testFeature("psk:JobCollateAllDocuments", "psk:Collated") +
+                                   testFeature("psk:DocumentNUp", "", testScored("psk:PagesPerSheet", 2));
+        const std::vector<uint8_t> job = testPackage().jobTicket(testTicket(ticket)).page(page).bytes();
+        testRig rig;
+        const testDemand demand;
+        EXPECT_TRUE(rig.print(job).claimsSuccess());
+        return demand.heapBytes();
+    };
+    const uint64_t few = heapFor(2);
+    EXPECT_LT(heapFor(500), few + kMegabyte);
+}
+
+TEST(Copies, EndAtACancel) {
+    for (const char* kind : {"psk:JobCopiesAllDocuments", "psk:DocumentCopiesAllPages", "psk:PageCopies"}) {
+        testRig rig;
+        rig.cancelAfter = 5 * kMegabyte;
+        EXPECT_EQ(rig.print(pageOf(kDot, copies(kind, 100'000)).bytes()).events, 0u) << kind;
+        EXPECT_THAT(rig.written(), testing::AllOf(testing::Ge(5 * kMegabyte), testing::Lt(8 * kMegabyte))) << kind;
+    }
+}
+
+TEST(LargeMembers, TwoMayNotShareTheirData) {
+    std::vector<uint8_t> zip = testZip().add("a", std::string(999, 'a'), {.deflate = false}).add("b", "").bytes();
+    constexpr size_t kEnd = 22, kEntry = 47, kSizeInEntry = 20;
+    const auto last = zip.end() - kEnd - kEntry;
+    std::copy_n(last - kEntry + kSizeInEntry, 4, last + kSizeInEntry);
+    opcZipSource archive(zip);
+    EXPECT_FALSE(opcZipDirectory().centralDirLoad(archive, *opcZipDirectory::centralDirLocate(archive, zip.size())));
+}
+
 TEST(LargeMembers, OneThatWouldFillTheTemporaryFolderIsReadWithoutIt) {
     testRig rig;
     testOctets file = pngClaiming(8);
@@ -248,6 +374,9 @@ TEST(LargeMembers, OneThatIsNotParkedCanBeReadAnywhere) {
         EXPECT_TRUE(read.substr(0, got) == data.substr(offset, length)) << offset;
     }
     EXPECT_EQ(stream->seek(-3, cmnSeekOrigin::End), int64_t(end - 3));
+
+    const cmnWorkMeter meter([] { return kMegabyte / 2; });
+    EXPECT_THROW(stream->seekTo(kMegabyte), cmnException);
 }
 
 TEST(LargeMembers, OneThatNobodyReadsIsNotInflatedToDiskWhenTheSpoolCannotGoBack) {

@@ -3,6 +3,7 @@
 #include <new>
 #include <string>
 
+#include "common/cmnWorkMeter.h"
 #include "font/engine/core/tvlFontList.h"
 #include "font/engine/core/tvlGlyphCache.h"
 #include "font/engine/core/tvlGlyphMaker.h"
@@ -12,6 +13,8 @@ namespace {
 constexpr uint32_t kMinStrokeWeight = 256;
 constexpr uint32_t kMaxStrokeWeight = 8192;
 constexpr uint16_t kMaxRowAlignment = 4;
+// Of making any glyph, however simple.
+constexpr uint64_t kGlyphWork = 2000;
 
 // Runs one call of the interface and turns whatever it throws into a status.
 template <class Call>
@@ -22,6 +25,8 @@ tvlErr guarded(Call call) {
         return failure.status();
     } catch (const cmnRangeError&) {
         return tvlErr::OutsideFontData;
+    } catch (const cmnException&) {
+        return tvlErr::NoCacheMemory;  // the thread's cmnWorkMeter has run out
     } catch (const std::bad_alloc&) {
         return tvlErr::NoCacheMemory;
     }
@@ -57,6 +62,7 @@ public:
         if (const tvlGlyphRecord_t* cached = glyphs.find(code)) {
             return *cached;
         }
+        cmnWorkMeter::Spend(kGlyphWork);
         tvlFontRecord_t& font = fonts.use(request);
         const bool turned = findGlyph(font, request, code) && request.options.has(tvlOption::Vertical);
         glyphs.dropOversized();

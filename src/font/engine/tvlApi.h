@@ -3,7 +3,8 @@
 //     tvlInit -> tvlConfigure, tvlSetSymbolData -> tvlEnter -> (tvlSelectFont, tvlMakeGlyph...)... -> tvlExit
 //
 // A context is used by one thread at a time; contexts are independent. No call throws, and a failed one leaves
-// the caches consistent. What a context caches stays within fixed budgets whatever is drawn.
+// the caches consistent. What a context caches stays within fixed budgets whatever is drawn. Its work is paid to
+// the thread's cmnWorkMeter, and no glyph is made once that has run out.
 #pragma once
 
 #include <cstddef>

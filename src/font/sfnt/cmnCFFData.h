@@ -8,6 +8,7 @@
 #include <span>
 
 #include "common/cmnByteView.h"
+#include "common/cmnWorkMeter.h"
 
 enum class cmnCFFFault {
     OffsetSize,
@@ -168,3 +169,11 @@ private:
     std::optional<uint32_t> rangeCount_;
     bool sorted_ = false;
 };
+
+// Counts one operator or operand of a charstring, and pays the thread's meter for a few of them at a time.
+inline void cmnCharStringStep(uint32_t& steps) {
+    constexpr uint32_t kBatch = 32, kStepWork = 12;
+    if (steps++ % kBatch == 0) {
+        cmnWorkMeter::Spend(kBatch * kStepWork);
+    }
+}

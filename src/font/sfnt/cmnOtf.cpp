@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/cmnErrorLog.h"
+#include "common/cmnWorkMeter.h"
 #include "common/stream/cmnStreamMem.h"
 #include "font/sfnt/cmnCFF.h"
 #include "platform/palCodePage.h"
@@ -282,6 +283,7 @@ int32_t cmnOtf::verticalOriginOf(uint16_t glyph) const {
         while (!vorgSorted_ && index < count && glyphAt(index) != glyph) {
             ++index;
         }
+        cmnWorkMeter::Spend(vorgSorted_ ? 0 : kSfntEntryWork * index);
         return index < count && glyphAt(index) == glyph ? vorg_->i16(10 + 4 * index) : vorg_->i16(4);
     }
     if (vertical_ && cff_) {

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "common/cmnByteView.h"
+#include "common/cmnWorkMeter.h"
 
 // Identifiers of the 'cmap' and 'name' tables.
 enum cmnSfntPlatform : uint16_t { kSfntUnicode = 0, kSfntMac = 1, kSfntIso = 2, kSfntWindows = 3 };
@@ -95,6 +96,9 @@ struct cmnSfntName_t {
     std::u16string text(cmnByteView nameTable) const;
 };
 
+// For cmnWorkMeter: looking at one entry of a table.
+inline constexpr uint64_t kSfntEntryWork = 3;
+
 // The first of `count` ascending keys that is not below `value`, or `count`. Keys that are not known to be sorted
 // are walked from the start.
 template <class KeyAt>
@@ -108,11 +112,15 @@ uint32_t cmnSfntLowerBound(uint32_t count, bool sorted, uint32_t value, KeyAt ke
             high = probe;
         }
     }
+    if (!sorted) {
+        cmnWorkMeter::Spend(kSfntEntryWork * low);
+    }
     return low;
 }
 
 template <class KeyAt>
 bool cmnSfntIsSorted(uint32_t count, KeyAt keyAt) {
+    cmnWorkMeter::Spend(kSfntEntryWork * count);
     for (uint32_t i = 1; i < count; ++i) {
         if (keyAt(i) < keyAt(i - 1)) {
             return false;

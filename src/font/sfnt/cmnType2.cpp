@@ -124,7 +124,8 @@ size_t cmnType2::run(cmnByteView code, int depth) {
             }
             break;
         }
-        if (++steps_ > kMaxSteps) {
+        cmnCharStringStep(steps_);
+        if (steps_ > kMaxSteps) {
             throw cmnCFFError(cmnCFFFault::Limit);
         }
         const uint8_t op = code.u8(position++);

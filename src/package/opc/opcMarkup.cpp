@@ -29,7 +29,7 @@ opcMarkup::opcMarkup(std::span<const xmlNamespaceId_t> understood, xmlConsumer& 
 std::vector<cmnStringView> opcMarkup::tokens(cmnStringView list, const xmlReader& reader) {
     constexpr cmnStringView kSeparators = u" \t\n\v\f\r";
     // In one part. Each may be held for as long as its element is open.
-    constexpr size_t kMaxTokens = 1 << 21;
+    constexpr size_t kMaxTokens = 1 << 19;
     std::vector<cmnStringView> result;
     for (size_t begin, end = 0; (begin = list.find_first_not_of(kSeparators, end)) != list.npos;) {
         if (++tokenCount_ > kMaxTokens) {

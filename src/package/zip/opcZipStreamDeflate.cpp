@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "common/cmnErrorLog.h"
+#include "common/cmnWorkMeter.h"
 
 opcZipStreamDeflate::opcZipStreamDeflate(std::shared_ptr<opcZipMember> member, opcZipSink inputCopy)
     : cmnStream(cmnStreamAccess::Read),
@@ -143,6 +144,7 @@ bool opcZipStreamDeflate::bufferMoveTo(uint64_t target) {
         state_.clear(cmnStreamState::End);
     }
     while (produced_ < target && !atEnd()) {
+        cmnWorkMeter::Spend(kBufferSize);
         begin_ = end_;
         if (!fillBuffer()) {
             return false;

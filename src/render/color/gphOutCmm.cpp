@@ -1,6 +1,8 @@
 #include "render/color/gphOutCmm.h"
 
 #include "common/cmnErrorLog.h"
+#include "common/cmnWorkMeter.h"
+#include "package/opc/opcPackage.h"
 #include "platform/palResource.h"
 #include "render/color/xpsProfile.h"
 #include "render/gphRecords.h"
@@ -16,6 +18,28 @@ void record(const char* function, std::string_view format, const Args&... args) 
 
 VnxDataSource_t memorySource(const std::vector<uint8_t>& bytes) {
     return {.kind = VNX_SOURCE_MEMORY, .data = bytes.data(), .size = uint32_t(bytes.size())};
+}
+
+// Of the table that a world from this profile samples.
+uint64_t gridPoints(xpsProfile& source) {
+    uint32_t channels = 0;
+    source.getChannels(channels);
+    const uint64_t side = channels <= 3 ? 33 : channels == 4 ? 17 : channels == 5 ? 9 : 5;
+    uint64_t points = 1;
+    for (uint32_t i = 0; i < std::max(channels, 3u); ++i) {
+        points *= side;
+    }
+    return points;
+}
+
+// Reading a profile's tables takes many times their size.
+uint64_t checkedSize(xpsProfile& profile) {
+    constexpr uint64_t kGrowth = 16;
+    uint64_t size = 0;
+    if (profile.getSize(size) && size > profile.package().keepLimit() / kGrowth) {
+        throw cmnException(kFindWorld, "The profile is too large for the size of the job; uri: %ls", profile.name());
+    }
+    return size;
 }
 
 }  // namespace
@@ -57,17 +81,22 @@ gphOutCmm::World gphOutCmm::loadKnownWorld(gphProfileId sourceId, gphProfileId d
     return World(world);
 }
 
-gphOutCmm::World gphOutCmm::buildWorld(gphProfileId sourceId, gphProfileId destinationId) {
+gphOutCmm::Kept_t gphOutCmm::buildWorld(gphProfileId sourceId, gphProfileId destinationId) {
     const auto source = profiles_.find(sourceId), destination = profiles_.find(destinationId);
     if (source == profiles_.end() || destination == profiles_.end()) {
         record(kFindWorld, "Failed to locate profiles; sid: %u, did: %u", sourceId, destinationId);
-        return nullptr;
+        return {};
     }
+    constexpr uint64_t kPointWork = 200, kByteWork = 64, kPointBytes = 9;
+    const uint64_t points = gridPoints(*source->second);
+    const uint64_t sizes = checkedSize(*source->second) + checkedSize(*destination->second);
+    cmnWorkMeter::Spend(kPointWork * points + kByteWork * sizes);
+
     const auto sourceBytes = source->second->bytes(), destinationBytes = destination->second->bytes();
     if (!sourceBytes || !destinationBytes) {
         record(kFindWorld, "Failed to load profile data; suri: %ls, duri: %ls", source->second->name(),
                destination->second->name());
-        return nullptr;
+        return {};
     }
     const VnxDataSource_t from = memorySource(*sourceBytes), to = memorySource(*destinationBytes);
     VnxCmmWorld_t* world = nullptr;
@@ -75,18 +104,35 @@ gphOutCmm::World gphOutCmm::buildWorld(gphProfileId sourceId, gphProfileId desti
         record(kFindWorld, "Failed to construct color world for profiles; sid: %u, did: %u, err: %d", sourceId,
                destinationId, status);
     }
-    return World(world);
+    return {World(world), kPointBytes * points + sizes};
+}
+
+// Drops the worlds that were used longest ago.
+void gphOutCmm::makeRoom(uint64_t bytes) {
+    constexpr uint64_t kBudget = 64 << 20;
+    for (const auto& [key, kept] : worlds_) {
+        bytes += kept.bytes;
+    }
+    while (bytes > kBudget && !worlds_.empty()) {
+        const auto oldest =
+            std::ranges::min_element(worlds_, {}, [](const auto& entry) { return entry.second.lastUse; });
+        bytes -= oldest->second.bytes;
+        worlds_.erase(oldest);
+    }
 }
 
 VnxCmmWorld_t* gphOutCmm::findWorld(gphProfileId sourceId, gphProfileId destinationId, const char* caller) {
     const std::pair key(sourceId, destinationId);
     if (const auto known = worlds_.find(key); known != worlds_.end()) {
-        return known->second.get();
+        known->second.lastUse = ++uses_;
+        return known->second.world.get();
     }
     try {
-        World world = loadKnownWorld(sourceId, destinationId);
-        if (world || (world = buildWorld(sourceId, destinationId))) {
-            return (worlds_[key] = std::move(world)).get();
+        Kept_t made{loadKnownWorld(sourceId, destinationId)};
+        if (made.world || (made = buildWorld(sourceId, destinationId)).world) {
+            makeRoom(made.bytes);
+            made.lastUse = ++uses_;
+            return (worlds_[key] = std::move(made)).world.get();
         }
     } catch (const std::exception& exception) {
         cmnErrorLog::RecordCaught(cmnErrorCategory::Color, kFindWorld, exception);

@@ -9,7 +9,8 @@
 class xpsProfile;
 
 // Colour management for an output whose module does none: conversions between registered profiles, through the
-// exported colour functions. Worlds are built on first use and kept until one of their profiles is removed.
+// exported colour functions. Worlds are built on first use and kept until one of their profiles is removed, or
+// until many others have been used since.
 // Construction throws when the colour module cannot start; other failures are recorded and answered with false.
 class gphOutCmm {
 public:
@@ -30,11 +31,19 @@ private:
     };
     using World = std::unique_ptr<VnxCmmWorld_t, Release>;
 
+    struct Kept_t {
+        World world;
+        uint64_t bytes = 0;
+        uint64_t lastUse = 0;
+    };
+
     VnxCmmWorld_t* findWorld(gphProfileId sourceId, gphProfileId destinationId, const char* caller);
     World loadKnownWorld(gphProfileId sourceId, gphProfileId destinationId);
-    World buildWorld(gphProfileId sourceId, gphProfileId destinationId);
+    Kept_t buildWorld(gphProfileId sourceId, gphProfileId destinationId);
+    void makeRoom(uint64_t bytes);
 
     std::unique_ptr<VnxCmmContext_t, Release> context_;
     std::map<gphProfileId, xpsProfile*> profiles_;
-    std::map<std::pair<gphProfileId, gphProfileId>, World> worlds_;
+    std::map<std::pair<gphProfileId, gphProfileId>, Kept_t> worlds_;
+    uint64_t uses_ = 0;
 };

@@ -174,6 +174,10 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
          blanks("BlankSheetException1", "zel:BeforeExceptionPages", "1,2") +
              blanks("BlankSheetException2", "zel:AfterExceptionPages", "2"),
          "_!/Red 1 _!/Red 2 _!/Red 3"},
+        {"no blank sheet for a blank sheet", 2,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "0 2") +
+             blanks("BlankSheetException2", "zel:AfterExceptionPages", "0 2"),
+         "1 2 _!/Red _!/Red"},
         {"a blank sheet, duplex", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + duplex,
          "1 _ _!/Red _/Red 2 _"},
         {"a blank sheet, reversed", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + reverse,
@@ -184,6 +188,18 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         EXPECT_EQ(run(c, 1), "{ " + copy + "} reset") << c.name;
         EXPECT_EQ(run(c, 3), "{ " + copy + copy + copy + "} reset") << c.name;
     }
+}
+
+TEST(xpsLayout, ADocumentWithoutPagesInItsRangesIsNotCopied) {
+    const std::string ticket =
+        testParameter("psk:DocumentPageRanges", "9") + testParameter("psk:JobCopiesAllDocuments", 3) +
+        testParameter("psk:DocumentCopiesAllPages", 3) + testFeature("psk:JobCollateAllDocuments", "psk:Collated") +
+        testFeature("psk:DocumentCollate", "psk:Collated");
+    testJobRun run(testPackage().jobTicket(testTicket(ticket)).page(testPageMarkup(100, 200)));
+    run.config.settings().featureJobCollate = run.config.settings().featureDocCollate = true;
+    Consumer consumer(kOrdinary);
+    EXPECT_TRUE(run.package.process(consumer));
+    EXPECT_EQ(consumer.calls, "{ ( ) } reset");
 }
 
 TEST(xpsLayout, ABlankBackStaysWithItsFrontWhenTheWholeDocumentForcesFronts) {

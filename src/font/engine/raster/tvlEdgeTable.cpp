@@ -1,5 +1,7 @@
 #include "font/engine/raster/tvlEdgeTable.h"
 
+#include "common/cmnWorkMeter.h"
+
 void tvlEdgeTable_t::clear() {
     columns_.clear();
     edges_.clear();
@@ -26,6 +28,7 @@ void tvlEdgeTable_t::sortByLowRow() {
 }
 
 void tvlEdgeTable_t::activate(const Edge_t& edge) {
+    cmnWorkMeter::Spend(active_.size());
     const uint16_t column = columnOf(edge);
     active_.insert(std::ranges::find_if(active_, [&](const Edge_t& other) { return columnOf(other) >= column; }), edge);
 }
@@ -36,6 +39,8 @@ size_t tvlEdgeTable_t::orderedCount() const {
 }
 
 void tvlEdgeTable_t::sortActive() {
+    constexpr uint64_t kEdgeWork = 30;
+    cmnWorkMeter::Spend(kEdgeWork * active_.size());
     std::ranges::stable_sort(active_, {}, [this](const Edge_t& edge) { return columnOf(edge); });
 }
 

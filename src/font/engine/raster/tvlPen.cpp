@@ -1,5 +1,6 @@
 #include "font/engine/raster/tvlPen.h"
 
+#include "common/cmnWorkMeter.h"
 #include "font/engine/core/tvlFixed.h"
 #include "font/engine/raster/tvlOutlineFilters.h"
 
@@ -7,6 +8,7 @@ namespace {
 
 constexpr int32_t kHalfPixel = kTvlOne / 2;
 constexpr int32_t kMaxSteps = 1 << 20;
+constexpr uint64_t kStepWork = 20;
 
 // The pixels whose centres lie between two coordinates.
 struct Centres {
@@ -64,7 +66,10 @@ public:
     }
 
 private:
-    void spend() { tvlRequire(++steps_ <= kMaxSteps, tvlErr::BitmapTooLarge); }
+    void spend() {
+        cmnWorkMeter::Spend(kStepWork);
+        tvlRequire(++steps_ <= kMaxSteps, tvlErr::BitmapTooLarge);
+    }
 
     // Plots the line at every pixel centre in x.
     template <class Plot>

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "common/cmnWorkMeter.h"
 #include "font/engine/core/tvlFixed.h"
 #include "font/engine/postscript/tvlPsNames.h"
 
@@ -13,6 +14,7 @@ constexpr int32_t kEncryptedLenIV = 4;
 // DICTs and design programs that one DICT may lead to. A synthetic multiple-master font needs seven.
 constexpr int kMaxReferences = 16;
 constexpr int32_t kMaxBuildCharArray = 4096;
+constexpr uint64_t kEntryWork = 40;
 
 // The operands of one operator.
 class Operands {
@@ -54,6 +56,7 @@ public:
         spend();
         cmnCFFDict_t scanner(data);
         while (const std::optional<cmnCFFKey> key = scanner.next()) {
+            cmnWorkMeter::Spend(kEntryWork);
             const Operands operands(scanner.operands().values());
             if (*key == cmnCFFKey::Type2Program) {
                 scanner.resume(runProgram({}, scanner.rest(), scanner.operands()));

@@ -1,7 +1,9 @@
 #include "font/engine/postscript/cff/tvlPsCffFont.h"
 
+#include "common/cmnWorkMeter.h"
 #include "font/engine/core/tvlFixed.h"
 #include "font/engine/postscript/tvlPsNames.h"
+#include "font/sfnt/cmnSfnt.h"
 
 namespace {
 
@@ -28,6 +30,7 @@ tvlPsFontMatrix concatenate(const tvlPsFontMatrix& a, const tvlPsFontMatrix& b) 
 // further ones. Returns the glyph that has the value, or 0.
 uint32_t findInList(cmnByteView list, uint32_t valueSize, uint32_t countSize, uint32_t entryCount, uint32_t glyphCount,
                     uint32_t value) {
+    cmnWorkMeter::Spend(kSfntEntryWork * entryCount);
     uint32_t glyph = 1;
     for (uint32_t i = 0; i < entryCount && glyph < glyphCount; ++i) {
         const uint32_t at = i * (valueSize + countSize);
@@ -235,6 +238,7 @@ cmnByteView tvlPsCffFont::charStringOf(uint32_t glyph) {
     if (!current_.isEncrypted) {
         return bytes;
     }
+    cmnWorkMeter::Spend(kSfntEntryWork * bytes.size());
     return decrypted_.emplace_back(std::vector(bytes.begin(), bytes.end())).code(kLenIV);
 }
 

@@ -9,7 +9,7 @@ namespace {
 constexpr size_t kMaxOperands = 51;
 constexpr int kMaxCallDepth = 12;
 constexpr int kMaxAccentDepth = 3;
-constexpr int kMaxSteps = 200'000;
+constexpr uint32_t kMaxSteps = 200'000;
 
 enum Operator {
     kHStem = 1,
@@ -79,7 +79,8 @@ private:
     bool run(cmnByteView code, int depth) {
         tvlRequire(depth <= kMaxCallDepth, tvlErr::BadCharString);
         for (size_t position = 0;;) {
-            tvlRequire(position < code.size() && ++steps_ <= kMaxSteps, tvlErr::BadCharString);
+            cmnCharStringStep(steps_);
+            tvlRequire(position < code.size() && steps_ <= kMaxSteps, tvlErr::BadCharString);
             const uint8_t op = code.u8(position++);
             if (op == kLongInt) {
                 push(code.i32(position));
@@ -264,7 +265,7 @@ private:
     tvlPoint_t current_;
     std::vector<tvlPoint_t> flex_;  // Empty outside a flex.
     int accentDepth_ = 0;
-    int steps_ = 0;
+    uint32_t steps_ = 0;
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "font/engine/truetype/hint/tvlTtHinter.h"
 
+#include "common/cmnWorkMeter.h"
 #include "font/engine/truetype/hint/tvlTtInterpreter.h"
 
 namespace {
@@ -16,6 +17,25 @@ int32_t blackCompensationOf(uint32_t pixelDiameter) {
     const int64_t diameter =
         kSquareRootOfTwo + (pixelDiameter == kTvlOne ? 0 : (239 * int64_t(pixelDiameter) - 15663020) / 169);
     return int32_t((kSquareRootOfTwo + 512 - diameter) >> 10);
+}
+
+constexpr uint64_t kInstructionWork = 4, kFaultWork = 10'000;
+
+// Pays for the program, however it ends.
+void execute(const tvlTtHintState_t& state, cmnByteView program, tvlTtZone_t zone) {
+    const int64_t before = state.budget;
+    const auto work = [&] { return kInstructionWork * uint64_t(before - state.budget); };
+    try {
+        tvlTtExecute(state, program, zone);
+    } catch (...) {
+        cmnWorkMeter::Spend(work() + kFaultWork);
+        throw;
+    }
+    cmnWorkMeter::Spend(work());
+}
+
+uint64_t copyingWork(const tvlTtMemory_t& memory) {
+    return (memory.storage.size() + memory.controlValues.size()) / 2 + 2 * memory.twilight.size();
 }
 
 }  // namespace
@@ -37,6 +57,7 @@ tvlTtHinter::tvlTtHinter(const tvlTtFace& face, tvlPool& pool)
     font_.memory.storage.resize(withSlack(limits.storage));
     font_.memory.twilight.resize(withSlack(limits.twilightPoints));
     font_.memory.controlValues.resize(controlValueCount);
+    cmnWorkMeter::Spend(stack_.size() + 2 * copyingWork(font_.memory));
 }
 
 void tvlTtHinter::setSize(const tvlTtScale_t& scale, uint32_t pixelDiameter) {
@@ -47,6 +68,7 @@ void tvlTtHinter::setSize(const tvlTtScale_t& scale, uint32_t pixelDiameter) {
     scale_ = scale;
     blackCompensation_ = blackCompensationOf(pixelDiameter);
     size_ = font_;
+    cmnWorkMeter::Spend(4 * (copyingWork(size_.memory) + size_.definitions.functions.size()));
     std::ranges::fill(size_.memory.twilight, tvlTtPoint_t());
     for (size_t i = 0; i < size_.memory.controlValues.size(); ++i) {
         size_.memory.controlValues[i] = scale.toPixels(controlValues_.i16(2 * i));
@@ -77,9 +99,9 @@ bool tvlTtHinter::runSetUp(tvlTtProgramKind kind, cmnByteView program, Snapshot_
     graphics_ = {};
     budget_ = kBudget;
     try {
-        tvlTtExecute({kind, scale_, stretch, blackCompensation_, nullptr, graphics_, state.definitions, state.memory,
-                      stack_, budget_},
-                     program, {scratch});
+        execute({kind, scale_, stretch, blackCompensation_, nullptr, graphics_, state.definitions, state.memory, stack_,
+                 budget_},
+                program, {scratch});
         return true;
     } catch (const tvlTtProgramFault&) {
         return false;
@@ -98,6 +120,7 @@ void tvlTtHinter::hint(cmnByteView program, tvlTtZone_t zone, const tvlTtStretch
     }
     if (!std::exchange(glyphMemoryIsCurrent_, true)) {
         glyphMemory_ = size_.memory;
+        cmnWorkMeter::Spend(copyingWork(glyphMemory_));
     }
     std::vector<int32_t>& storage = glyphMemory_.storage;
     if (isStrokeFont_) {
@@ -109,7 +132,7 @@ void tvlTtHinter::hint(cmnByteView program, tvlTtZone_t zone, const tvlTtStretch
     }
     static constexpr uint8_t kPlainStrokeFit[] = {0xB0, 0x00, 0x7F};
     tvlTtGraphicsState_t graphics = graphics_;
-    tvlTtExecute({tvlTtProgramKind::Glyph, scale_, stretch, blackCompensation_, isStrokeFont_ ? &pen_ : nullptr,
-                  graphics, size_.definitions, glyphMemory_, stack_, budget_},
-                 program.empty() ? cmnByteView(kPlainStrokeFit) : program, zone);
+    execute({tvlTtProgramKind::Glyph, scale_, stretch, blackCompensation_, isStrokeFont_ ? &pen_ : nullptr, graphics,
+             size_.definitions, glyphMemory_, stack_, budget_},
+            program.empty() ? cmnByteView(kPlainStrokeFit) : program, zone);
 }

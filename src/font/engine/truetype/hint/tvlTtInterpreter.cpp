@@ -318,6 +318,7 @@ void tvlTtExecContext_t::defineFunction() {
     tvlTtCheck(number < state_.definitions.maxFunctions);
     const tvlTtDefinition_t body = recordBody();
     std::vector<tvlTtDefinition_t>& functions = state_.definitions.functions;
+    spend(number - std::min<size_t>(number, functions.size()));
     functions.resize(std::max<size_t>(functions.size(), number + 1));
     functions[number] = body;
 }
