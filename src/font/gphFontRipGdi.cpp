@@ -1,7 +1,6 @@
 #include "font/gphFontRipGdi.h"
 
 #include "font/gphFontStrike.h"
-#include "font/gphGlyphSink.h"
 #include "render/gphBitmap.h"
 
 namespace {
@@ -31,11 +30,8 @@ const gphFontGlyph* gphFontRipGdi::getGlyph(gphFontStrike& strike, uint16_t glyp
     return &glyph_;
 }
 
-bool gphFontRipGdi::Glyph::draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const {
+bool gphFontRipGdi::Glyph::draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink&, cmnPoint_t origin) const {
     constexpr float kNudge = 0.0005f;
-    // What the service does for a glyph cannot be seen from here, so the em square stands in for it.
-    const int32_t em = cmnSaturate<int32_t>(strike->emPixels());
-    sink.work().spend(xamlPrice::GlyphPixel, cmnRect_t{0, 0, std::min(em, clip.width()), std::min(em, clip.height())});
     const cmnPoint_t position = toWorld.transformPoint(origin);
     const pixSurface_t pixels = mask.beginDrawing();
     return strike->rip().gdi()->glyphOut({pixels.bits, pixels.stride, toPlatform(mask.bounds())}, toPlatform(clip),

@@ -1,5 +1,7 @@
 #include "font/gphGlyphSink.h"
 
+#include "geometry/xamlWork.h"
+
 #include <bit>
 #include <cstring>
 
@@ -56,8 +58,7 @@ void blitColumns(const tvlBitmap_t& bitmap, const cmnRect_t& rect, const cmnRect
     }
 }
 
-void blit(const tvlBitmap_t& bitmap, cmnPoint_t origin, const cmnRect_t& window, const xamlMaskRows_t& mask,
-          xamlWork& work) {
+void blit(const tvlBitmap_t& bitmap, cmnPoint_t origin, const cmnRect_t& window, const xamlMaskRows_t& mask) {
     const cmnRect_t size{0, 0, std::min<int32_t>(bitmap.width, 8 * bitmap.rowBytes),
                          std::min(bitmap.height, bitmap.rows)};
     const cmnRect_t rect = size.translated(cmnSaturate<int32_t>(origin.x + float(bitmap.left) / 16 + 0.5f),
@@ -66,7 +67,7 @@ void blit(const tvlBitmap_t& bitmap, cmnPoint_t origin, const cmnRect_t& window,
     if (area.isEmpty()) {
         return;
     }
-    work.spend(xamlPrice::GlyphPixel, area.pixelCount());
+    xamlSpend(xamlPrice::GlyphPixel, area.pixelCount());
     if (mask.stride < ptrdiff_t(sizeof(uint64_t))) {
         blitColumns<uint32_t, uint32_t>(bitmap, rect, area, mask);
     } else if (bitmap.rowBytes < sizeof(uint64_t)) {
@@ -108,11 +109,11 @@ void gphGlyphFigures(const tvlGlyph_t& glyph, cmnPoint_t origin, xamlPathGen& fi
 void gphGlyphSink::draw(const tvlGlyph_t& glyph, cmnPoint_t origin, const cmnRect_t& window,
                         const xamlMaskRows_t& mask) {
     if (glyph.kind == tvlGlyphKind::Bitmap) {
-        blit(glyph.bitmap, origin, window, mask, work_);
+        blit(glyph.bitmap, origin, window, mask);
     } else if (!window.isEmpty()) {
         figures_.clear();
         gphGlyphFigures(glyph, origin, figures_);
-        work_.spend(xamlPrice::Edge, figures_.points.size());
+        xamlSpend(xamlPrice::Edge, figures_.points.size());
         scanner_.scanFill(figures_.view(), xamlFillRule::NonZero, window, mask);
     }
 }

@@ -11,16 +11,11 @@ void gphGlyphFigures(const tvlGlyph_t& glyph, cmnPoint_t origin, xamlPathGen& fi
 // Puts glyphs into masks. Whoever draws keeps one, so that the buffers for outlines are allocated once.
 class gphGlyphSink {
 public:
-    explicit gphGlyphSink(xamlWork& work) : work_(work), scanner_(work) {}
-
-    xamlWork& work() const { return work_; }
-
     // Sets the pixels of a bitmap glyph, or of an outline of straight lines, within `window`, which lies inside the
     // mask. The rows of the mask and of a bitmap are whole 32-bit words.
     void draw(const tvlGlyph_t& glyph, cmnPoint_t origin, const cmnRect_t& window, const xamlMaskRows_t& mask);
 
 private:
-    xamlWork& work_;
     xamlPathGen figures_;
     xamlScanner scanner_;
 };

@@ -55,6 +55,5 @@ private:
 
     gphFontEngine engine_;
     std::optional<Selection> selection_;
-    xamlWork work_;  // without a limit: the caller pays
-    gphGlyphSink sink_{work_};
+    gphGlyphSink sink_;
 };

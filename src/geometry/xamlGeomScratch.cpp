@@ -1,5 +1,7 @@
 #include "geometry/xamlGeomScratch.h"
 
+#include "common/cmnException.h"
+
 namespace {
 
 // A larger circle is so nearly straight across any sheet that more corners would not show.
@@ -9,9 +11,7 @@ constexpr uint64_t kPointsForAnyPage = 12'000'000, kPointsPerByte = 32;
 
 }  // namespace
 
-xamlGeomScratch::xamlGeomScratch(uint64_t jobBytes)
-    : allowance_(kPointsForAnyPage + kPointsPerByte * jobBytes, "xamlGeomScratch::spend",
-                 "The page's curves and strokes need too many points") {}
+xamlGeomScratch::xamlGeomScratch(uint64_t jobBytes) : allowance_(kPointsForAnyPage + kPointsPerByte * jobBytes) {}
 
 const xamlRoundTable_t& xamlGeomScratch::roundTable(float deviceRadius, uint32_t steps) {
     const auto radius = uint32_t(std::clamp(cmnRound(deviceRadius), 1, kMaxRadius));
@@ -20,4 +20,8 @@ const xamlRoundTable_t& xamlGeomScratch::roundTable(float deviceRadius, uint32_t
         roundTables_.clear();
     }
     return roundTables_.try_emplace(key, radius, steps).first->second;
+}
+
+void xamlGeomScratch::overdrawn() {
+    throw cmnException("xamlGeomScratch::spend", "The page's curves and strokes need too many points");
 }

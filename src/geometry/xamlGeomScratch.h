@@ -4,7 +4,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "common/cmnAllowance.h"
 #include "geometry/xamlPathGen.h"
 #include "geometry/xamlRoundTable.h"
 
@@ -17,12 +16,19 @@ public:
 
     // A few bytes of markup can ask for billions of points, so conversions spend an allowance on their output. It grows
     // with the size of the job. Throws cmnException once the page is overdrawn.
-    void spend(size_t points) { allowance_.spend(points); }
+    void spend(size_t points) {
+        if (points > allowance_) {
+            overdrawn();
+        }
+        allowance_ -= points;
+    }
 
     xamlPathGen output;                     // the result of the latest conversion
     std::vector<xamlGeomPoint_t> polyline;  // one flattened curve, or the far side of one stroked run
 
 private:
+    [[noreturn]] static void overdrawn();
+
     std::unordered_map<uint64_t, xamlRoundTable_t> roundTables_;
-    cmnAllowance allowance_;
+    uint64_t allowance_;
 };

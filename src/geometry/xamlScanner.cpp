@@ -8,6 +8,7 @@
 
 #include "common/cmnException.h"
 #include "geometry/xamlVectorMath.h"
+#include "geometry/xamlWork.h"
 
 namespace {
 
@@ -117,7 +118,7 @@ bool xamlScanner::addEdges(std::span<const cmnPoint_t> points, size_t first, siz
     if (first >= end) {
         return true;
     }
-    work_.spend(xamlPrice::Edge, end - first);
+    xamlSpend(xamlPrice::Edge, end - first);
     const double top = window.top, bottom = window.bottom;
     const auto rowOf = [=](float y) { return int32_t(std::min(bottom, std::max(top, y + 0.5)) - top); };
     Edge* const edges = atLeast(edges_, edgeCount_ + end - first);
@@ -157,7 +158,7 @@ bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& 
     if (!index) {
         addStretch({}, {uint32_t(geometry.figures.size()), 0, 0, 0});
     }
-    work_.spend(xamlPrice::Child, index ? index->stretches_.size() : geometry.figures.size());
+    xamlSpend(xamlPrice::Child, index ? index->stretches_.size() : geometry.figures.size());
     for (size_t i = 0; index && i + 1 < index->stretches_.size(); ++i) {
         const xamlRowIndex::Stretch& stretch = index->stretches_[i];
         if (stretch.bottom >= double(window.top) && stretch.top <= double(window.bottom)) {
@@ -169,7 +170,7 @@ bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& 
 
 void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
     const size_t count = crossings.size();
-    work_.spend(xamlPrice::Comparison, std::min<size_t>(count * size_t(std::bit_width(count)), count + width));
+    xamlSpend(xamlPrice::Comparison, std::min<size_t>(count * size_t(std::bit_width(count)), count + width));
     if (count <= kFewCrossings) {
         for (size_t i = 1; i < count; ++i) {
             const uint32_t crossing = crossings[i];
@@ -197,7 +198,7 @@ void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
 template <class Column, class Row>
 void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
     const int32_t height = window.height();
-    work_.spend(xamlPrice::Row, uint64_t(height));
+    xamlSpend(xamlPrice::Row, uint64_t(height));
     rowCounts_.assign(size_t(height) + 1, 0);
     uint32_t* const counts = rowCounts_.data();
     const std::span<const Edge> edges(edges_.data(), edgeCount_);
@@ -217,7 +218,7 @@ void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
             counts[end] = uint32_t(total);
             total += active;
         }
-        work_.spend(xamlPrice::Crossing, total);
+        xamlSpend(xamlPrice::Crossing, total);
         uint32_t* const crossings = atLeast(crossings_, total);
         for (const Edge edge : edges) {
             const int32_t from = std::max(edge.firstRow, first), to = std::min(edge.endRow, end);
@@ -287,15 +288,17 @@ bool xamlScanner::scanFill(const xamlGeomView_t& geometry, xamlFillRule rule, co
         return false;
     }
     const double low = rect.left, high = rect.right;
+    uint64_t runCount = 0;
     const uint32_t inside = insideBits(rule);
     scanRows(
         rect, [=](double x) { return uint32_t(int32_t(std::clamp(x, low, high)) - rect.left); },
         [&](int32_t y, std::span<uint32_t> crossings) {
             const uint32_t* const end = writeTransitions(crossings, inside, crossings.data());
-            work_.spend(xamlPrice::Row, uint64_t(end - crossings.data()) / 2);
+            runCount += uint64_t(end - crossings.data()) / 2;
             for (const uint32_t* run = crossings.data(); run != end; run += 2) {
                 mask.cover(rect.top + y, rect.left + int32_t(run[0]), rect.left + int32_t(run[1]));
             }
         });
+    xamlSpend(xamlPrice::Row, runCount);
     return true;
 }

@@ -6,7 +6,6 @@
 
 #include "geometry/xamlGeomData.h"
 #include "geometry/xamlMaskRows.h"
-#include "geometry/xamlWork.h"
 
 // A run-length mask. Each row starts uncovered, switches at each of its transitions (x relative to rect.left) and
 // ends with the width of `rect`, which also closes a run that reaches the right edge.
@@ -54,12 +53,10 @@ private:
 
 // Owns the working memory of scan conversion, which only grows: keep one for as long as drawing goes on. Every filled
 // figure counts, closed or not. A geometry with a coordinate that is not finite covers nothing. Scanning is paid
-// for out of `work`, and so may throw.
+// for (xamlWork.h), and so may throw.
 class xamlScanner {
 public:
     static constexpr int32_t kMaxSpanWidth = 65535;
-
-    explicit xamlScanner(xamlWork& work) : work_(work) {}
 
     // The runs within `rect`, leaving its first minX columns uncovered; crossings round to the nearest pixel edge.
     // The result is valid until the next scan. Throws cmnException for a rectangle wider than kMaxSpanWidth.
@@ -85,7 +82,6 @@ private:
     template <class Column, class Row>
     void scanRows(const cmnRect_t& window, Column column, Row row);
 
-    xamlWork& work_;
     std::vector<Edge> edges_;
     size_t edgeCount_ = 0;  // in use
     std::vector<uint32_t> rowCounts_;

@@ -1,13 +1,16 @@
 #include "geometry/xamlThinStroke.h"
 
+#include <utility>
+
 #include "geometry/xamlVectorMath.h"
+#include "geometry/xamlWork.h"
 
 namespace {
 
 // Calls visit(from, to) for each stroked edge that has a length; for none when a coordinate is not finite.
 template <class Visit>
-void forStrokedEdges(const xamlGeomView_t& geometry, xamlWork& work, Visit visit) {
-    work.spend(xamlPrice::Line, geometry.points.size());
+void forStrokedEdges(const xamlGeomView_t& geometry, Visit visit) {
+    xamlSpend(xamlPrice::Line, geometry.points.size());
     if (!std::ranges::all_of(geometry.points, xamlIsFinite)) {
         return;
     }
@@ -47,21 +50,29 @@ Range pixelsBetween(double a, double b) { return {pixelOf(std::min(a, b)), pixel
 struct Canvas {
     Range columns, rows;
     xamlMaskRows_t mask;
-    xamlWork& work;
+    uint64_t unpaidRows = 0, unpaidPixels = 0;
 
-    Canvas(const cmnRect_t& window, const xamlMaskRows_t& bits, xamlWork& sideWork)
-        : columns{window.left, window.right}, rows{window.top, window.bottom}, mask(bits), work(sideWork) {}
+    Canvas(const cmnRect_t& window, const xamlMaskRows_t& bits)
+        : columns{window.left, window.right}, rows{window.top, window.bottom}, mask(bits) {}
 
-    void fill(Range x, Range y) const {
+    void fill(Range x, Range y) {
         x = x.within(columns);
         y = y.within(rows);
-        if (x.isEmpty() || y.isEmpty()) {
-            work.spend(xamlPrice::Row);
+        unpaidRows += uint64_t(std::max<int64_t>(y.to - y.from, 1));
+        if (x.isEmpty()) {
             return;
         }
-        work.spend(xamlPrice::Mask, cmnRect_t{int32_t(x.from), int32_t(y.from), int32_t(x.to), int32_t(y.to)});
         for (int64_t row = y.from; row < y.to; ++row) {
             mask.cover(int32_t(row), int32_t(x.from), int32_t(x.to));
+            unpaidPixels += uint64_t(x.to - x.from);
+        }
+    }
+
+    // After each line.
+    void pay() {
+        if (unpaidRows != 0) {
+            xamlSpend(xamlPrice::Row, std::exchange(unpaidRows, 0));
+            xamlSpend(xamlPrice::Mask, std::exchange(unpaidPixels, 0));
         }
     }
 };
@@ -69,7 +80,7 @@ struct Canvas {
 // Bresenham's line in its run-length slice form. With `major` steps along the longer axis and `minor` along the
 // shorter, the first run is half a slice plus one and run j ends ceil(major j / minor) further on. In that closed form
 // any row can be drawn without walking the rows before it.
-void drawHairline(const Canvas& canvas, cmnPoint_t upper, cmnPoint_t lower) {
+void drawHairline(Canvas& canvas, cmnPoint_t upper, cmnPoint_t lower) {
     const int64_t x0 = pixelOf(upper.x), y0 = pixelOf(upper.y), x1 = pixelOf(lower.x), y1 = pixelOf(lower.y);
     const auto dx = uint64_t(std::abs(x1 - x0)), dy = uint64_t(y1 - y0);
     if (dx == 0 || dy == 0) {
@@ -102,7 +113,7 @@ struct PenSize {
 
 class ThinLines {
 public:
-    ThinLines(const Canvas& canvas, const xamlThinPen_t& pen) : canvas_(canvas), pen_(pen) {}
+    ThinLines(Canvas& canvas, const xamlThinPen_t& pen) : canvas_(canvas), pen_(pen) {}
 
     void draw(cmnPoint_t a, cmnPoint_t b) const {
         const double dx = std::fabs(double(b.x) - a.x), dy = std::fabs(double(b.y) - a.y);
@@ -160,14 +171,13 @@ private:
         }
     }
 
-    Canvas canvas_;
+    Canvas& canvas_;
     PenSize pen_;
 };
 
 }  // namespace
 
-cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
-                              xamlWork& work) {
+cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window) {
     // Many edges soon fill their box between them.
     constexpr size_t kFewPoints = 64;
     if (geometry.points.size() > kFewPoints) {
@@ -176,7 +186,7 @@ cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_
     const PenSize size(pen);
     const double margin = 2 * std::max(size.x, size.y) + 2, top = window.top - margin, bottom = window.bottom + margin;
     cmnRect_t reach = cmnRect_t::empty();
-    forStrokedEdges(geometry, work, [&](cmnPoint_t a, cmnPoint_t b) {
+    forStrokedEdges(geometry, [&](cmnPoint_t a, cmnPoint_t b) {
         if (a.y > b.y) {
             std::swap(a, b);
         }
@@ -191,15 +201,20 @@ cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_
     return reach.intersected(window);
 }
 
-void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask,
-                        xamlWork& work) {
-    const Canvas canvas(window, mask, work);
-    forStrokedEdges(geometry, work,
-                    [&](cmnPoint_t a, cmnPoint_t b) { drawHairline(canvas, a.y <= b.y ? a : b, a.y <= b.y ? b : a); });
+void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask) {
+    Canvas canvas(window, mask);
+    forStrokedEdges(geometry, [&](cmnPoint_t a, cmnPoint_t b) {
+        drawHairline(canvas, a.y <= b.y ? a : b, a.y <= b.y ? b : a);
+        canvas.pay();
+    });
 }
 
 void xamlStrokeThin(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
-                    const xamlMaskRows_t& mask, xamlWork& work) {
-    const ThinLines lines(Canvas(window, mask, work), pen);
-    forStrokedEdges(geometry, work, [&](cmnPoint_t a, cmnPoint_t b) { lines.draw(a, b); });
+                    const xamlMaskRows_t& mask) {
+    Canvas canvas(window, mask);
+    const ThinLines lines(canvas, pen);
+    forStrokedEdges(geometry, [&](cmnPoint_t a, cmnPoint_t b) {
+        lines.draw(a, b);
+        canvas.pay();
+    });
 }

@@ -6,7 +6,6 @@
 
 #include "geometry/xamlGeomData.h"
 #include "geometry/xamlMaskRows.h"
-#include "geometry/xamlWork.h"
 
 // The pen of a thin stroke.
 struct xamlThinPen_t {
@@ -16,13 +15,11 @@ struct xamlThinPen_t {
 };
 
 // The part of `window` outside which neither draws anything. In one band a long slanted line takes little of its box.
-cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
-                              xamlWork& work);
+cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window);
 
 // Lines one pixel wide, both ends included.
-void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask,
-                        xamlWork& work);
+void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask);
 
 // Lines of the pen's width, widened along the axis of the finer resolution.
 void xamlStrokeThin(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
-                    const xamlMaskRows_t& mask, xamlWork& work);
+                    const xamlMaskRows_t& mask);

@@ -1,12 +1,11 @@
-// The work of optimising and drawing one side. A few kilobytes of markup can cover a sheet a million times, so whatever
-// loops over nodes, edges or pixels pays here first, and cmnException ends the side when its allowance is used up.
+// What optimising and drawing a side cost. A few kilobytes of markup can cover a sheet a million times, so whatever
+// loops over nodes, edges or pixels pays the thread's cmnWorkMeter, which throws when the side has had its share.
 #pragma once
 
-#include "common/cmnAllowance.h"
 #include "common/cmnGeometry.h"
+#include "common/cmnWorkMeter.h"
 
-// What is paid for. The value is its price: roughly the picoseconds that it takes. Only the proportions matter, and
-// those only to within a factor of two or so.
+// What is paid for. The value is its price: roughly the picoseconds that it takes.
 enum class xamlPrice : uint32_t {
     Child = 4'000,        // looked at, to see whether it meets an area
     Move = 12'000,        // of a child to another parent
@@ -36,27 +35,12 @@ enum class xamlPrice : uint32_t {
     Average = 3'000,   // summed up
 };
 
-class xamlWork {
-public:
-    // Without a limit.
-    xamlWork() = default;
-    explicit xamlWork(uint64_t allowance)
-        : allowance_(allowance, "xamlNode::draw", "The page takes too much drawing for the size of the job") {}
+inline void xamlSpend(xamlPrice price, uint64_t count = 1) { cmnWorkMeter::Spend(uint64_t(price) * count / 1000); }
 
-    // What a side may spend on a sheet of this many pixels, in a job of this many bytes.
-    static uint64_t AllowanceFor(const cmnRect_t& sheet, uint64_t jobBytes);
-
-    uint64_t left() const { return allowance_.left(); }
-
-    void spend(xamlPrice price, uint64_t count = 1) { allowance_.spend(uint64_t(price) * count); }
-    // For each pixel of an area, and for its rows.
-    void spend(xamlPrice price, const cmnRect_t& area) {
-        if (!area.isEmpty()) {
-            spend(xamlPrice::Row, uint64_t(area.height()));
-            spend(price, area.pixelCount());
-        }
+// For each pixel of an area, and for its rows.
+inline void xamlSpend(xamlPrice price, const cmnRect_t& area) {
+    if (!area.isEmpty()) {
+        cmnWorkMeter::Spend((uint64_t(xamlPrice::Row) * uint64_t(area.height()) + uint64_t(price) * area.pixelCount()) /
+                            1000);
     }
-
-private:
-    cmnAllowance allowance_;
-};
+}

@@ -11,7 +11,7 @@ namespace {
 using enum gphPlaneFormatFlag;
 
 constexpr uint32_t kConvertedLevel = 80;
-// For a pixel, in the units of xpsImageBudget.
+// For a pixel, in the units of cmnWorkMeter.
 constexpr uint64_t kManagedWork = 8, kLayoutWork = 2;
 
 gphProfileId registered(xpsProfile* profile, gphColorMgr& colorMgr) {

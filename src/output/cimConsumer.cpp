@@ -5,7 +5,6 @@
 #include "common/cmnErrorLog.h"
 #include "common/cmnProgress.h"
 #include "common/cmnWorkMeter.h"
-#include "geometry/xamlWork.h"
 #include "output/cimMedia.h"
 #include "output/cimPageColor.h"
 #include "output/cimTicketData.h"
@@ -159,7 +158,7 @@ bool cimConsumer::deliverPage(std::unique_ptr<xpsPage> page) {
 
 void cimConsumer::printPage(std::unique_ptr<xpsPage> page) {
     progress_.report(cmnProgress::Stage::Page);
-    imageBudget_->pageBegin();
+    cmnWorkMeter::Restart();  // that of the work between sides
     const cmnWorkMeter meter([this, &archive = page->package().archive()] {
         const uint64_t pixels = uint64_t(out_.media().sheetWidth) * uint64_t(out_.media().sheetHeight);
         return cmnWorkMeter::LimitFor(archive.knownSize(), pixels);
@@ -216,9 +215,7 @@ bool cimConsumer::drawSide(xpsPage& page, const ptTicket* ticket) {
         !content.has(xamlRender::Color) && (out_.capsOptGray() || (out_.capsOptBw() && !content.has(xamlRender::Gray)));
     const bool color = allowsColor(ticket) && !cheaperWillDo;
 
-    const uint64_t jobBytes = page.package().archive().knownSize();
-    xamlWork work(xamlWork::AllowanceFor(out_.media().printable, jobBytes));
-    const xamlDevice_t device{colorMgr_, settings_, progress_, work, jobBytes, ticket};
+    const xamlDevice_t device{colorMgr_, settings_, progress_, page.package().archive().knownSize(), ticket};
     cmnRect_t side = xamlOptimizePage(root, device, {transform, pixels, ticket && ticket->isPageBlackText()});
     if (side.isEmpty()) {
         return false;

@@ -106,7 +106,7 @@ ptTicket* xpsPackage::ticketDerive(const ptTicket* source, cmnStringA what,
 
 bool xpsPackage::process(xpsConsumer& consumer) {
     const auto deliver = [&]() -> std::optional<bool> {
-        // For what is done once in a job, such as measuring watermarks. Each side that is drawn has its own.
+        // For what is done on the way to a side, such as measuring watermarks. The side itself has its own.
         const cmnWorkMeter meter([this] { return cmnWorkMeter::LimitFor(archive().knownSize()); });
         if (overrideTicketLoad() && !progress().cancelled() && digest() && processRuns(consumer)) {
             return consumer.reset();

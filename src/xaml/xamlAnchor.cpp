@@ -104,7 +104,7 @@ void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
     if (area.isEmpty() || anchoredExtent(area).isEmpty()) {
         return;
     }
-    state.work().spend(xamlPrice::Clear, area);
+    xamlSpend(xamlPrice::Clear, area);
     const xamlStDraw::Layer layer(state);
     gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
     painted.clear(false);
@@ -122,7 +122,7 @@ void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
         return;
     }
 
-    state.work().spend(xamlPrice::Copy, area);
+    xamlSpend(xamlPrice::Copy, area);
     const gphTextureRef texture = state.colorMgr().textureImage(paper, target.format(), hints);
     if (!texture) {
         throw cmnException("xamlAnchor::draw", "Failed to create anchor texture");

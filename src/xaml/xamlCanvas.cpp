@@ -46,7 +46,7 @@ void xamlCanvas::ParseEdgeMode(xamlStParse& state, cmnStringView value, bool& al
     aliased = true;
 }
 
-void xamlCanvas::OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position) {
+void xamlCanvas::OptiFlatten(xamlStOptimize&, xamlStOptimize::iterator& position) {
     if (position.node().type() != xamlNodeType::Canvas || position.atRoot()) {
         return;
     }
@@ -55,7 +55,7 @@ void xamlCanvas::OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& p
         return;
     }
     while (xamlVisual* child = canvas.firstChild()) {
-        walker.device.work.spend(xamlPrice::Move);
+        xamlSpend(xamlPrice::Move);
         canvas.parent()->insertBefore(canvas, child->unlink());
     }
     position.remove();
@@ -96,7 +96,7 @@ void xamlCanvas::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
 }
 
 void xamlCanvas::drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
-    state.work().spend(xamlPrice::Clear, area);
+    xamlSpend(xamlPrice::Clear, area);
     const xamlStDraw::Layer layer(state);
     gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
     painted.clear(false);
@@ -110,7 +110,7 @@ void xamlCanvas::drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap
         return;
     }
     const xamlOpacityMask mask(*this, area, state, painted);
-    state.spendThrough(xamlPrice::Copy, painted, area);
+    xamlSpendThrough(xamlPrice::Copy, painted, area);
     target.composite(painted, group, area, opacity(), mask.bitmap());
     state.recordCoverage(*this, coverage, painted, area);
 }

@@ -6,14 +6,12 @@ class cfgBase;
 class cmnProgress;
 class gphColorMgr;
 class ptTicket;
-class xamlWork;
 
 // What optimising and drawing a page need from around it. The output and the memory manager are the colour manager's.
 struct xamlDevice_t {
     gphColorMgr& colorMgr;
     const cfgBase& config;
     const cmnProgress& progress;
-    xamlWork& work;                    // of the side
     uint64_t jobBytes = 0;             // as far as they are known
     const ptTicket* ticket = nullptr;  // the page's merged ticket
 };

@@ -9,16 +9,15 @@ public:
     xamlSt(const xamlSt&) = delete;
     xamlSt& operator=(const xamlSt&) = delete;
 
-    // The state's one object of type T, made of `args` on first use: buffers that are to be reused from node to node.
-    template <class T, class... Args>
-    T& scratch(Args&... args) {
+    // The state's one object of type T, made on first use: buffers that are to be reused from node to node.
+    template <class T>
+    T& scratch() {
         for (const Scratch& entry : scratch_) {
             if (entry.tag == &Tag<T>::kAddress) {
                 return *static_cast<T*>(entry.object.get());
             }
         }
-        return *static_cast<T*>(
-            scratch_.emplace_back(Scratch{&Tag<T>::kAddress, std::make_shared<T>(args...)}).object.get());
+        return *static_cast<T*>(scratch_.emplace_back(Scratch{&Tag<T>::kAddress, std::make_shared<T>()}).object.get());
     }
 
 protected:

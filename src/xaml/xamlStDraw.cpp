@@ -6,11 +6,6 @@
 #include "xaml/brush/xamlBrush.h"
 #include "xaml/path/xamlGeometry.h"
 
-void xamlStDraw::spendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area) const {
-    work().spend(xamlPrice::Fill, area);
-    work().spend(price, mask.inkedPixels(area));
-}
-
 // The first two levels are left whole. The sum over all the others is less than kPixels.
 uint64_t xamlStDraw::largestStrip() const {
     constexpr uint64_t kPixels = 16 << 20;
@@ -20,7 +15,7 @@ uint64_t xamlStDraw::largestStrip() const {
 
 void xamlStDraw::draw(xamlVisual& node, const cmnRect_t& area, gphBitmap* coverage, gphBitmap& target) {
     if (area.height() == 1 || area.pixelCount() <= largestStrip()) {
-        work().spend(xamlPrice::Node);
+        xamlSpend(xamlPrice::Node);
         node.draw(area, *this, coverage, target);
         return;
     }
@@ -50,7 +45,7 @@ void xamlStDraw::recordCoverage(const xamlVisual& node, gphBitmap* coverage, con
 void xamlStDraw::paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRect_t& area, gphBitmap& shape,
                            gphBitmap* coverage, gphBitmap& target, gphHints& hints) {
     if (!clips.empty() && clips.top().mask) {
-        work().spend(xamlPrice::Mask, area);
+        xamlSpend(xamlPrice::Mask, area);
         shape.ropBlit(*clips.top().mask, area, gphRop::And);
     }
     const xamlOpacityMask opacityMask(node, area, *this, shape);
@@ -63,7 +58,7 @@ xamlStDraw::Clip::Clip(xamlStDraw& state, const xamlVisual& node, const gphBitma
     if (pushed_) {
         const gphClip::Shape_t shape = node.clip()->clipShape();
         if (!shape.isRectangle) {
-            state.work().spend(xamlPrice::Mask, area.intersected(shape.box.toRectSat()));
+            xamlSpend(xamlPrice::Mask, area.intersected(shape.box.toRectSat()));
         }
         state.clips.push(shape, state.scanner, target, area);
         masked_ = !shape.isRectangle;
@@ -79,12 +74,17 @@ xamlOpacityMask::xamlOpacityMask(const xamlVisual& node, const cmnRect_t& area, 
     if (!brush) {
         return;
     }
-    state.work().spend(xamlPrice::Clear, area);
+    xamlSpend(xamlPrice::Clear, area);
     bitmap_ =
         std::make_unique<gphBitmapManaged>(state.formats().alphaOnly, coverage.bounds(), state, kGphPriorityScratch);
     bitmap_->pin();
     bitmap_->clear(false);
     brush->drawAdapter(area, state, coverage, *bitmap_);
+}
+
+void xamlSpendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area) {
+    xamlSpend(xamlPrice::Fill, area);
+    xamlSpend(price, mask.inkedPixels(area));
 }
 
 gphHints xamlInfoHints(xamlRenderFlags flags) {

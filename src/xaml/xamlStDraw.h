@@ -1,5 +1,6 @@
 #pragma once
 
+#include "geometry/xamlWork.h"
 #include "render/color/gphColorMgr.h"
 #include "render/gphClip.h"
 #include "xaml/xamlDevice.h"
@@ -15,16 +16,12 @@ public:
         : gphMemUser(device.colorMgr.memMgr()),
           device(device),
           clips(formats().mask),
-          scanner(device.work),
+
           depth(depth) {}
 
     gphColorMgr& colorMgr() const { return device.colorMgr; }
     gphOut& out() const { return device.colorMgr.out(); }
     const gphPageFormats_t& formats() const { return device.colorMgr.formats(); }
-    xamlWork& work() const { return device.work; }
-
-    // Pays for painting through a mask, of which the empty words cost little.
-    void spendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area) const;
 
     // Draws a node within `area`. The deeper it lies in groups, brushes and clips, the smaller are the strips in which
     // that is done, so that the bitmaps of all the levels together stay within a fixed size.
@@ -149,6 +146,9 @@ public:
 private:
     std::unique_ptr<gphBitmapManaged> bitmap_;
 };
+
+// Pays for painting through a mask, of which the empty words cost little.
+void xamlSpendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area);
 
 // The VNO_HINT_INFO_ bits for content with these render flags.
 gphHints xamlInfoHints(xamlRenderFlags flags);

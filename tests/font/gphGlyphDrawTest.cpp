@@ -33,8 +33,7 @@ struct Dib {
 TEST(gphGlyphSink, OrsExactlyTheBitsOfTheGlyphInsideTheWindow) {
     std::mt19937 random(1);
     const auto below = [&](int limit) { return int(random() % uint32_t(limit)); };
-    xamlWork work;
-    gphGlyphSink sink(work);
+    gphGlyphSink sink;
     for (int round = 0; round < 2000; ++round) {
         tvlGlyph_t glyph;
         tvlBitmap_t& bitmap = glyph.bitmap;

@@ -9,8 +9,7 @@ using testing::ElementsAre;
 
 TEST(Scanner, RandomPolygonsMatchTheWindingNumber) {
     std::mt19937 random(1);
-    xamlWork work;
-    xamlScanner scanner(work);
+    xamlScanner scanner;
     // The larger ones take the other two ways of sorting a row, and more than one batch of rows.
     for (const auto& [corners, width] : {std::pair(3, 50), {4, 50}, {7, 50}, {30, 50}, {120, 700}, {1500, 50}}) {
         for (const xamlFillRule rule : {xamlFillRule::EvenOdd, xamlFillRule::NonZero}) {
@@ -48,8 +47,7 @@ TEST(Scanner, BandsAndTheRowIndexChangeNoPixel) {
         }
         shape.adoptPolyline(first, 0, figure % 7 ? kOpen : 0);
     }
-    xamlWork work;
-    xamlScanner scanner(work);
+    xamlScanner scanner;
     testMask whole{200, 200};
     whole.add(scanner.scanSpans(shape.view(), xamlFillRule::EvenOdd, whole.rect()));
 
@@ -68,8 +66,7 @@ TEST(Scanner, BandsAndTheRowIndexChangeNoPixel) {
 
 TEST(Scanner, RunsHaveTheRunLengthMaskForm) {
     const cmnRectF_t boxes[] = {{12, 1, 17.6f, 2}, {18.4f, 1, 21, 2}, {23, 1, 25, 2}, {26, 2, 99, 3}};
-    xamlWork work;
-    xamlScanner scanner(work);
+    xamlScanner scanner;
     const xamlRuns_t runs = scanner.scanSpans(xamlGeomData_t(boxes).view(), xamlFillRule::NonZero, {10, 0, 30, 4}, 5);
     EXPECT_THAT(std::vector(runs.rowEnds.begin(), runs.rowEnds.end()), ElementsAre(1, 6, 8, 9));
     EXPECT_THAT(std::vector(runs.transitions.begin(), runs.transitions.end()),
@@ -78,8 +75,7 @@ TEST(Scanner, RunsHaveTheRunLengthMaskForm) {
 }
 
 TEST(Scanner, SurvivesExtremeInput) {
-    xamlWork work;
-    xamlScanner scanner(work);
+    xamlScanner scanner;
     const cmnRect_t window{0, 0, 8, 8};
     const auto ink = [&](const testPoints& points, xamlFillRule rule = xamlFillRule::NonZero) {
         return scanner.scanSpans(xamlGeomData_t(points, kClosed).view(), rule, window).ink;
@@ -100,14 +96,13 @@ namespace {
 testMask thinLine(const testPoints& points, xamlThinPen_t pen, int width, int height, int bandHeight = 1000) {
     testMask mask{width, height};
     const xamlGeomData_t line(points, kOpen);
-    xamlWork work;
     for (int top = 0; top < height; top += bandHeight) {
         cmnRect_t band{0, top, width, std::min(top + bandHeight, height)};
         if (bandHeight < height) {
-            band = xamlThinStrokeReach(line.view(), pen, band, work);
+            band = xamlThinStrokeReach(line.view(), pen, band);
         }
-        pen.width ? xamlStrokeThin(line.view(), pen, band, mask.rows(), work)
-                  : xamlStrokeHairline(line.view(), band, mask.rows(), work);
+        pen.width ? xamlStrokeThin(line.view(), pen, band, mask.rows())
+                  : xamlStrokeHairline(line.view(), band, mask.rows());
     }
     return mask;
 }

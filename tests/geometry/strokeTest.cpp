@@ -24,8 +24,7 @@ xamlGeomData_t outline(const testPoints& points, uint32_t flags, const xamlStrok
 
 testMask pixels(const xamlGeomData_t& shape, int width, int height) {
     testMask mask{width, height};
-    xamlWork work;
-    xamlScanner scanner(work);
+    xamlScanner scanner;
     mask.add(scanner.scanSpans(shape.view(), xamlFillRule::NonZero, mask.rect()));
     return mask;
 }

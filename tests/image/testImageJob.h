@@ -107,8 +107,7 @@ struct testImageJob {
     gphColorMgr colorMgr{config, out, memMgr};
     testProfileFactory factory;
     testOpenPackage job{testPackage(), &factory};
-    xamlWork work;
-    xamlScanner scanner{work};
+    xamlScanner scanner;
     gphHints hints = 0;
     gphImageContext_t context{out, config, scanner, hints};
 };

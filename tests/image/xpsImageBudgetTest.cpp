@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "common/cmnWorkMeter.h"
 #include "image/codec/xpsImage.h"
 #include "support/image/testImageFiles.h"
 #include "support/package/testOpenPackage.h"
@@ -30,17 +31,13 @@ protected:
     const testRaster raster = testRaster::noise(8, 8, 3, 8);
 };
 
-TEST_F(ImageBudget, EachPageHasAShareAndTheJobOneReserve) {
-    const xpsImage& image = open(testPng{raster}.bytes());
-    for (int page = 0; page < 100; ++page) {
-        budget->pageBegin();
-        image.spend(page < 2 ? 3 * kBillion : 2 * kBillion);
-    }
-    EXPECT_THROW(image.spend(kBillion), cmnException);
-
+TEST_F(ImageBudget, ALargeFileOfTheCallersEarnsMoreWork) {
+    const cmnWorkMeter meter([] { return kBillion; });
     testOctets large = testPng{raster}.bytes();
-    large.resize(2 * kMegabyte);
-    EXPECT_NO_THROW(open(large).spend(kBillion));
+    large.resize(kMegabyte);
+    const xpsImage& image = open(large);
+    EXPECT_NO_THROW(image.spend(5 * kBillion));
+    EXPECT_THROW(image.spend(5 * kBillion), cmnException);
 }
 
 TEST_F(ImageBudget, OpenDecodersYieldTheirMemory) {
@@ -75,7 +72,7 @@ TEST_F(ImageBudget, EveryFormatSaysWhenItIsSpent) {
          {testPng{large}.bytes(), testPng{.raster = large, .interlaced = true}.bytes(), testJpeg{large}.bytes(),
           testTiff{large, 2, 5}.bytes(), testTiff{large, 2, 7, 16}.bytes(), testWmp{large}.bytes()}) {
         const testErrorLog log;
-        budget->pageBegin();
+        const cmnWorkMeter meter([] { return kBillion; });
         xpsImage& image = open(file);
         ASSERT_TRUE(decodeTop(image, 300)) << log.text();
         EXPECT_THROW(image.spend(100 * kBillion), cmnException);

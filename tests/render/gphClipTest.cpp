@@ -52,8 +52,7 @@ TEST(gphClip, PushesAndPopsEqualSetIntersection) {
     const gphBitmapFeral band(format, {-45, -5, 145, 13}, false);
     gphClip::Stack stack(format);
     stack.pushRect(band.bounds());
-    xamlWork work;
-    xamlScanner scanner(work);
+    xamlScanner scanner;
     testRandom random;
     std::vector<Region> regions;
     for (int step = 0; step < 1500; ++step) {

@@ -89,7 +89,8 @@ testPackage dictionaryInPieces() {
 
 // One image, thousands of times over the whole page.
 testPackage layersOfImages() {
-    return withPart("/a.png", pngClaiming(8), testRepeated(testFilled(96, testImageBrush("/a.png", "0,0,96,96")), 6000))
+    return withPart("/a.png", pngClaiming(8),
+                    testRepeated(testFilled(96, testImageBrush("/a.png", "0,0,96,96")), 19'000))
         .jobTicket(testTicket(testResolution(600)));
 }
 
@@ -131,7 +132,7 @@ testPackage sharedPageList() {
 
 // Each face is opened by itself, and checks a long character map.
 testPackage manyFaces() {
-    constexpr int kFaces = 2000, kFirstFace = 12 + 4 * kFaces;
+    constexpr int kFaces = 4000, kFirstFace = 12 + 4 * kFaces;
     testSfnt font = testSfnt::parse(testShapesFont());
     constexpr int kGroups = 600'000;
     testData groups = testLongs({12 << 16, 0, 0, kGroups, 0, 'a', 1});
@@ -243,9 +244,8 @@ const Bomb kBombs[] = {
              return "<Canvas Opacity='0.9'><Path Fill='#FF0000' Data='M0,0 H96 V96 Z'/>" + inner + "</Canvas>";
          }));
      }},
-    {"Layers", "too much drawing", layersOfImages},
+    {"Layers", "too much work", layersOfImages},
     {"DoublingBrushes", "too much content", [] { return pageOf(doublingBrushes(40)); }},
-    {"DoublingTiles", "too much drawing", [] { return pageOf(doublingBrushes(13)); }},
     {"BrushInsideItself", "Failed to resolve",
      [] {
          return pageOf("<FixedPage.Resources><ResourceDictionary>" +

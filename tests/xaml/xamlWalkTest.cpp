@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "geometry/xamlWork.h"
 #include "support/page/testPage.h"
 #include "xaml/xamlFactory.h"
 
@@ -32,8 +31,7 @@ public:
 
 struct xamlWalk : testing::Test {
     std::string walk(std::initializer_list<xamlOptiHandler> handlers) {
-        xamlWork work;
-        xamlStOptimize walker({page.colorMgr(), page.config, page.progress, work});
+        xamlStOptimize walker({page.colorMgr(), page.config, page.progress});
         for (const xamlOptiHandler handler : handlers) {
             walker.addHandler(handler);
         }

@@ -58,13 +58,13 @@ TEST(xamlWork, EveryKindOfDrawingIsPaidFor) {
              return testGlyphs("Fill='#000000' Indices='1,0" + testRepeated(";1,0", n - 1) + "'", 64, 0, 64);
          }},
     };
-    const testPageOptions options{.dpi = 600, .work = 1'000'000'000};
+    const testPageOptions options{.dpi = 600, .work = 1'000'000};
     for (const auto& kind : kinds) {
         SCOPED_TRACE(kind.name);
         testTextPage page;
         EXPECT_GT(page.draw(kind.markup(1), options).inked(), 0u);
         EXPECT_THAT([&] { page.draw(kind.markup(kind.tooMany), options); },
-                    testing::ThrowsMessage<cmnException>(testing::HasSubstr("too much drawing")));
+                    testing::ThrowsMessage<cmnException>(testing::HasSubstr("too much work")));
     }
 }
 
@@ -72,7 +72,7 @@ TEST(xamlWork, EveryKindOfDrawingIsPaidFor) {
 TEST(xamlWork, ALongSlantedHairlineDoesNotPayForItsBox) {
     testPage page;
     const std::string line = "<Path Stroke='#000000' StrokeThickness='0.01' Data='M0,0 L640,640'/>";
-    const testPageOptions options{.bandHeight = 64, .dpi = 300, .work = 50'000'000};
+    const testPageOptions options{.bandHeight = 64, .dpi = 300, .work = 50'000};
     EXPECT_EQ(page.draw(testPage::Markup(line, 640, 640), options).inked(), 2000u);
 }
 

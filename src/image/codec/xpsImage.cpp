@@ -1,5 +1,6 @@
 #include "image/codec/xpsImage.h"
 
+#include "common/cmnWorkMeter.h"
 #include "config/cfgBase.h"
 #include "image/codec/xpsImageBudget.h"
 #include "image/codec/xpsImageJpeg.h"
@@ -167,7 +168,15 @@ bool xpsImage::encode(const xpsImageInfo_t& description, pixConstRows_t pixels, 
     return core()->encode(*this, description, pixels, alpha);
 }
 
-void xpsImage::spend(uint64_t work) const { budget_->spend(*this, work); }
+void xpsImage::spend(uint64_t work) const {
+    if (localSize_) {
+        cmnWorkMeter::AllowFor(*localSize_);
+    } else if (!cmnWorkMeter::Covers(work)) {
+        // The limit grows with what has arrived of the job, and the rest of this image may not have.
+        sourceSize();
+    }
+    cmnWorkMeter::Spend(work);
+}
 
 uint64_t xpsImage::sourceSize() const {
     const uint64_t own = localSize_ ? *localSize_ : opcPartStoredSize(package(), keyName());

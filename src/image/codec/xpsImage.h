@@ -71,7 +71,7 @@ public:
     // ---- What it costs ----
 
     const std::shared_ptr<xpsImageBudget>& budget() const { return budget_; }
-    // Throws when the budget does not have it.
+    // Pays the thread's cmnWorkMeter.
     void spend(uint64_t work) const;
     // The real size of what it came in: its archive, or the caller's stream. This may read on to the part's end.
     uint64_t sourceSize() const;

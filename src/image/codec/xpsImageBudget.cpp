@@ -3,27 +3,6 @@
 #include "image/codec/xpsImageCore.h"
 #include "package/opc/opcPartMemory.h"
 
-namespace {
-
-constexpr uint64_t kPageWork = 2'000'000'000, kReserveWork = 2'000'000'000;
-// A photograph takes about a tenth of this to decode.
-constexpr uint64_t kPageWorkPerJobByte = 1024;
-
-}  // namespace
-
-xpsImageBudget::xpsImageBudget()
-    : reserve_(kReserveWork, "xpsImageBudget::spend", "Images need too much work for the size of the job") {}
-
-void xpsImageBudget::spend(const xpsImage& part, uint64_t work) {
-    const auto leftOnPage = [this] { return kPageWork + kPageWorkPerJobByte * jobSize_ - spentOnPage_; };
-    if (work > leftOnPage()) {
-        jobSize_ = std::max(jobSize_, part.sourceSize());
-    }
-    const uint64_t covered = std::min(work, leftOnPage());
-    spentOnPage_ += covered;
-    reserve_.spend(work - covered);
-}
-
 uint64_t xpsImageBudget::memoryLimit(const xpsImage& part) {
     jobSize_ = std::max(jobSize_, part.sourceSize());
     return opcMemoryLimit(jobSize_);

@@ -1,26 +1,17 @@
-// What the images of one job may take on the source side: decoding, sampling, converting. A header of a few bytes can
-// ask for gigabytes, and a brush of a few bytes can ask for them again, so whoever is about to do such work pays first.
-// Both limits grow with the real size of the job. Used on the job's thread.
+// What the images of one job may hold outside the raster pool. A header of a few bytes can ask for gigabytes, so the
+// limit grows with the real size of the job. Used on the job's thread.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <list>
 #include <memory>
-
-#include "common/cmnAllowance.h"
 
 class xpsImage;
 class xpsImageClaim;
 
 class xpsImageBudget {
 public:
-    xpsImageBudget();
-
-    // Each page has a share of its own, since a real job may show one image on any number of pages. What goes beyond
-    // that is drawn from one reserve for the whole job.
-    void pageBegin() { spentOnPage_ = 0; }
-    // Throws when it is not there. A unit is about a nanosecond of a current processor.
-    void spend(const xpsImage& part, uint64_t work);
     // Of all claims together.
     uint64_t memoryLimit(const xpsImage& part);
     // Without any claim yielding.
@@ -30,8 +21,6 @@ private:
     friend class xpsImageClaim;
 
     uint64_t jobSize_ = 0;
-    uint64_t spentOnPage_ = 0;
-    cmnAllowance reserve_;
     uint64_t claimed_ = 0;
     std::list<xpsImageClaim*> yielding_;  // the one that was set longest ago first
 };

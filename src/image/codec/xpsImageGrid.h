@@ -50,7 +50,7 @@ public:
                     int32_t sourceLeft = 0, int32_t sourceStep = 1);
 
     void operator()(uint8_t* row, const uint8_t* source) const;
-    // Of one row, in the units of xpsImageBudget.
+    // Of one row, in the units of cmnWorkMeter.
     uint64_t work() const { return moves_.size() * 2; }
 
 private:

@@ -5,7 +5,7 @@
 // Grey, RGB and CMYK, through libjpeg. CMYK comes as it is stored, and data that ends early still decodes.
 class xpsImageJpeg : public xpsImageRowCore {
 public:
-    // For a sample, in the units of xpsImageBudget. Arithmetic decoding goes on when its data has ended, so the size of
+    // For a sample, in the units of cmnWorkMeter. Arithmetic decoding goes on when its data has ended, so the size of
     // the file does not bound it.
     static constexpr uint64_t kArithmeticWork = 32;
 

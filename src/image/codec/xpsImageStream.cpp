@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "common/cmnWorkMeter.h"
 #include "image/codec/xpsImage.h"
 #include "package/opc/opcPackage.h"
 
@@ -40,7 +41,11 @@ bool xpsImageStream::read(void* buffer, size_t length, size_t& got) {
 int64_t xpsImageStream::seek(int64_t offset, cmnSeekOrigin origin) {
     constexpr uint64_t kJumpWork = 1000;
     const uint64_t before = tell(), inflated = inflatedTotal(part_);
-    const int64_t position = file_->seek(offset, origin);
+    const int64_t position = [&] {
+        // What a seek inflates is owed below, where that cannot interrupt a library.
+        const cmnWorkMeter unlimited([] { return UINT64_MAX; });
+        return file_->seek(offset, origin);
+    }();
     if (position < 0) {
         failLike(*file_);
     }

@@ -4,8 +4,8 @@
 
 class xpsImage;
 
-// An image's file as its decoder reads it, paid for from the image's budget: a few bytes in the package can inflate to
-// a file of any length, and the file can point at the same bytes again and again. Throws when the budget is spent.
+// An image's file as its decoder reads it, paid for as work: a few bytes in the package can inflate to
+// a file of any length, and the file can point at the same bytes again and again. Throws when the limit is passed.
 class xpsImageStream final : public cmnStream {
 public:
     // For headers and for entropy-coded data. It also bounds the memory of what a library keeps of a header.

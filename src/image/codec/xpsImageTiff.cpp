@@ -103,7 +103,7 @@ private:
     TIFF* tiff_ = nullptr;
 };
 
-// What decoding costs, in the units of xpsImageBudget.
+// What decoding costs, in the units of cmnWorkMeter.
 struct Cost_t {
     uint16_t compression;
     uint32_t perFileByte, perFourPixelBytes;

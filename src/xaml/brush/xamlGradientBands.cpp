@@ -39,13 +39,13 @@ double xamlGradientBands::coarseness() const {
 }
 
 xamlGradientRamp::Sample xamlGradientBands::sample(double t) const {
-    walker.device.work.spend(xamlPrice::Sample);
+    xamlSpend(xamlPrice::Sample);
     return ramp.colorAt(t);
 }
 
 void xamlGradientBands::add(xamlGeomData_t shape, const cmnColor_t& color) {
-    walker.device.work.spend(xamlPrice::Band);
-    walker.device.work.spend(xamlPrice::Point, shape.view().points.size());
+    xamlSpend(xamlPrice::Band);
+    xamlSpend(xamlPrice::Point, shape.view().points.size());
     total_.bytes +=
         sizeof(xamlPath) + sizeof(xamlGeometry) + sizeof(xamlSolidColorBrush) + shape.view().points.size_bytes();
     const xamlColor_t fill(ramp.profile(), color);

@@ -19,7 +19,7 @@ public:
     // then grows so fast that they cannot take much more.
     double coarseness() const;
 
-    // The ramp's colour, paid for out of the side's work.
+    // The ramp's colour, paid for as work.
     xamlGradientRamp::Sample sample(double t) const;
 
     // Figures for the EvenOdd rule, in the coordinates of the Canvas.

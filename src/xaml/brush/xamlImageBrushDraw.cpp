@@ -49,7 +49,7 @@ public:
 
     void drawTiles() {
         xamlMosaic mosaic(fill_, request_.format);
-        xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, brush_.tileMode_, fill_.state.work());
+        xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, brush_.tileMode_);
         for (const xamlTiler::Phase_t phase : xamlTiler::kPhases) {
             drawPhase(phase, tiler, mosaic);
         }
@@ -58,9 +58,9 @@ public:
 
 private:
     void payForResampling() const {
-        fill_.state.work().spend(xamlPrice::Brush);
+        xamlSpend(xamlPrice::Brush);
         const bool isPlain = isAxisAligned(request_.matrix) && !request_.format.hasAlpha();
-        fill_.state.work().spend(isPlain ? xamlPrice::Clear : xamlPrice::Image, request_.clip);
+        xamlSpend(isPlain ? xamlPrice::Clear : xamlPrice::Image, request_.clip);
     }
 
     void drawPhase(xamlTiler::Phase_t phase, xamlTiler& tiler, xamlMosaic& mosaic) {

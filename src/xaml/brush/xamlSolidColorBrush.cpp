@@ -91,10 +91,10 @@ void xamlSolidColorBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitm
                                const gphBitmap* opacityMask, float opacity, gphBitmap& target, gphHints& hints) {
     const Paint_t ink = paint(area, state, opacity, target, hints);
     if (ink.isOpaque && !opacityMask) {
-        state.work().spend(xamlPrice::Fill, area);
+        xamlSpend(xamlPrice::Fill, area);
         target.stencil(coverage, *ink.texture, area);
     } else {
-        state.spendThrough(xamlPrice::Blend, coverage, area);
+        xamlSpendThrough(xamlPrice::Blend, coverage, area);
         target.composite(coverage, *ink.texture, area, 1.0f, opacityMask);
     }
 }

@@ -1,5 +1,7 @@
 #include "xaml/brush/xamlTiler.h"
 
+#include "geometry/xamlWork.h"
+
 namespace {
 
 // Thinner tiles have been replaced by their average colour; there would be no end to them.
@@ -21,9 +23,8 @@ double xamlTiler::Thickness(const cmnMatrix_t& matrix, const cmnRectF_t& tile) {
     return !tile.isEmpty() && matrix.isFinite() && std::isfinite(thickness) ? thickness : 0;
 }
 
-xamlTiler::xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cmnRect_t& area, xamlTileMode mode,
-                     xamlWork& work)
-    : work_(work), area_(area), mode_(mode), hasLattice_(!area.isEmpty() && Thickness(matrix, tile) >= kThinnestTile) {
+xamlTiler::xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cmnRect_t& area, xamlTileMode mode)
+    : area_(area), mode_(mode), hasLattice_(!area.isEmpty() && Thickness(matrix, tile) >= kThinnestTile) {
     if (!hasLattice_) {
         return;
     }
@@ -146,7 +147,7 @@ cmnRect_t xamlTiler::reachOf(Vector corner) const {
 
 std::optional<xamlTiler::Tile_t> xamlTiler::next() {
     while (inner_.index <= inner_.last || outer_.index <= outer_.last) {
-        work_.spend(xamlPrice::Tile);
+        xamlSpend(xamlPrice::Tile);
         if (inner_.index > inner_.last) {
             startLine();
             continue;

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "geometry/xamlWork.h"
+#include "common/cmnGeometry.h"
 
 enum class xamlTileMode : uint8_t { None, Tile, FlipX, FlipY, FlipXY };
 
@@ -31,9 +31,8 @@ public:
         cmnRect_t reach;  // it paints nothing of the area outside this
     };
 
-    // `matrix` takes `tile` to the device. Every tile that is looked at is paid for out of `work`.
-    xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cmnRect_t& area, xamlTileMode mode,
-              xamlWork& work);
+    // `matrix` takes `tile` to the device.
+    xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cmnRect_t& area, xamlTileMode mode);
 
     // The distance between the two long sides of a tile on the device; 0 when there is no lattice.
     static double Thickness(const cmnMatrix_t& matrix, const cmnRectF_t& tile);
@@ -69,7 +68,6 @@ private:
     void startLine();
     cmnRect_t reachOf(Vector corner) const;
 
-    xamlWork& work_;
     cmnRect_t area_;
     xamlTileMode mode_;
     xamlTileMargins_t margins_;

@@ -28,7 +28,7 @@ void drawApart(xamlVisual& visual, xamlStDraw& state, const cmnRect_t& rect, pix
     });
     state.clips.pushRect(rect);
     if (mask) {
-        state.work().spend(xamlPrice::Mask, rect);
+        xamlSpend(xamlPrice::Mask, rect);
         state.clips.pushMask(*mask);
     }
     state.draw(visual, rect, &painted, target);
@@ -57,7 +57,7 @@ public:
     void render(xamlVisual& visual, xamlStDraw& state) {
         moveTo({rect_.left, rect_.top});
         if (!rendered_) {
-            state.work().spend(xamlPrice::Clear, rect_);
+            xamlSpend(xamlPrice::Clear, rect_);
             pixels.clear(false);
             painted.clear(false);
             drawApart(visual, state, rect_, pixels.origin(), painted, pixels);
@@ -159,7 +159,7 @@ private:
     // Calls visit(dx, dy, reach) for each tile: how far it lies from the visual, and the pixels that it can paint.
     template <class Visit>
     void forEachTile(Visit&& visit) const {
-        xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, xamlTileMode::Tile, state_.work());
+        xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, xamlTileMode::Tile);
         tiler.startPhase({}, margins_);
         const cmnRectF_t box = brush_.deviceBox();
         const double homeX = std::floor(box.left + 0.5), homeY = std::floor(box.top + 0.5);
@@ -236,7 +236,7 @@ void xamlVisualBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
         fill.paintNothing();
         return;
     }
-    state.work().spend(xamlPrice::Brush);
+    xamlSpend(xamlPrice::Brush);
     const xamlStDraw::Layer layer(state);
     const xamlStDraw::Nested nested(state);
     Painter(*this, fill).run();

@@ -103,18 +103,17 @@ void xamlGeometry::_rasterize(const cmnRect_t& band, xamlScanner& scanner, gphBi
     }
 }
 
-void xamlGeometry::rasterizeStroke(const cmnRect_t& band, const xamlThinPen_t& pen, gphBitmap& mask,
-                                   xamlWork& work) const {
-    work.spend(xamlPrice::Mask, band);
+void xamlGeometry::rasterizeStroke(const cmnRect_t& band, const xamlThinPen_t& pen, gphBitmap& mask) const {
+    xamlSpend(xamlPrice::Mask, band);
     mask.clear(false);
     const cmnRect_t window = band.intersected(mask.bounds());
     if (window.isEmpty() || pen.width == 0) {
         return;
     }
     if (pen.width == 1 && pen.resolutionX == pen.resolutionY) {
-        xamlStrokeHairline(data(), window, xamlBeginMask(mask), work);
+        xamlStrokeHairline(data(), window, xamlBeginMask(mask));
     } else {
-        xamlStrokeThin(data(), pen, window, xamlBeginMask(mask), work);
+        xamlStrokeThin(data(), pen, window, xamlBeginMask(mask));
     }
 }
 

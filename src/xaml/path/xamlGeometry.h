@@ -77,7 +77,7 @@ public:
         _rasterize(band, scanner, mask, true);
     }
     // Clears a 1-bit mask and draws the stroked edges within `band` into it as thin lines.
-    void rasterizeStroke(const cmnRect_t& band, const xamlThinPen_t& pen, gphBitmap& mask, xamlWork& work) const;
+    void rasterizeStroke(const cmnRect_t& band, const xamlThinPen_t& pen, gphBitmap& mask) const;
 
     // ---- As a node ----
 

@@ -21,12 +21,12 @@ struct Painter {
     void strokeThin(const cmnRect_t& band) {
         const gphSampling_t resolution = state.out().media().resolution;
         const xamlThinPen_t pen{path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)};
-        const cmnRect_t area = xamlThinStrokeReach(path.geometry()->data(), pen, band, state.work());
+        const cmnRect_t area = xamlThinStrokeReach(path.geometry()->data(), pen, band);
         if (area.isEmpty()) {
             return;
         }
         const xamlScratchMask mask(state, target.alignedMaskRect(area));
-        path.geometry()->rasterizeStroke(area, pen, *mask, state.work());
+        path.geometry()->rasterizeStroke(area, pen, *mask);
         if (mask->isMarked()) {
             paintMask(area, *mask);
         }
@@ -66,12 +66,12 @@ struct Painter {
     void paintRuns(const xamlRuns_t& runs) {
         const auto paint =
             static_cast<xamlSolidColorBrush&>(brush).paint(runs.ink, state, path.opacity(), target, hints);
-        state.work().spend(paint.isOpaque ? xamlPrice::Row : xamlPrice::BlendedRun, runs.transitions.size() / 2);
+        xamlSpend(paint.isOpaque ? xamlPrice::Row : xamlPrice::BlendedRun, runs.transitions.size() / 2);
         if (paint.isOpaque) {
-            state.work().spend(clipMask ? xamlPrice::MaskedFill : xamlPrice::Fill, runs.covered);
+            xamlSpend(clipMask ? xamlPrice::MaskedFill : xamlPrice::Fill, runs.covered);
             target.stencil(runs, clipMask, *paint.texture);
         } else {
-            state.work().spend(xamlPrice::Blend, runs.covered);
+            xamlSpend(xamlPrice::Blend, runs.covered);
             target.composite(runs, clipMask, *paint.texture);
         }
         if (coverage) {

@@ -153,23 +153,25 @@ void xamlGlyphs::rasterize(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
     const gphFont::FaceRef face = renderFont_->refFace(faceIndex_);
     gphFontStrike strike(*face, setting_, placement_);
     gphFontRip& rip = strike.rip();
-    gphGlyphSink& sink = state.scratch<gphGlyphSink>(state.work());
+    gphGlyphSink& sink = state.scratch<gphGlyphSink>();
     rip.activate(strike);
 
     // Rounding and hinting put pixels outside a glyph's box, which the band that holds them must not miss.
     const float slack = 2 + float(strike.emPixels()) / 16;
     const cmnRectF_t reach{float(area.left) - slack, float(area.top) - slack, float(area.right) + slack,
                            float(area.bottom) + slack};
-    state.work().spend(xamlPrice::Child, placed_.size());
+    xamlSpend(xamlPrice::Child, placed_.size());
+    uint64_t shown = 0;
     for (const xamlGlyphPlaced_t& placed : placed_) {
         if (!placed.box.intersects(reach)) {
             continue;
         }
-        state.work().spend(xamlPrice::Glyph);
+        ++shown;
         if (const gphFontGlyph* glyph = rip.getGlyph(strike, placed.glyph)) {
             glyph->draw(mask, area, sink, placed.origin);
         }
     }
+    xamlSpend(xamlPrice::Glyph, shown);
 }
 
 void xamlGlyphs::draw(const cmnRect_t& band, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
@@ -181,7 +183,7 @@ void xamlGlyphs::draw(const cmnRect_t& band, xamlStDraw& state, gphBitmap* cover
     if (area.isEmpty()) {
         return;
     }
-    state.work().spend(xamlPrice::Mask, area);
+    xamlSpend(xamlPrice::Mask, area);
     const xamlScratchMask mask(state, target.alignedMaskRect(area));
     mask->clear(false);
     rasterize(area, state, *mask);

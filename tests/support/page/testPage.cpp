@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "common/cmnWorkMeter.h"
 #include "common/stream/cmnStreamMem.h"
 #include "package/opc/opcPartFactory.h"
 #include "render/gphBand.h"
@@ -214,7 +215,6 @@ testPicture testPage::draw(std::string_view markup, const testPageOptions& optio
 
 cmnRect_t testPage::optimize(xamlFixedPage& page, const testPageOptions& options) {
     out.startSide(page, options);
-    work_.emplace(options.work);
     colorMgr_.setProfileBlend(nullptr);
     xamlPreparePage(page);
     const cmnRectF_t content = page.bounds({}, {0, 0, page.width(), page.height()});
@@ -225,12 +225,13 @@ cmnRect_t testPage::optimize(xamlFixedPage& page, const testPageOptions& options
     placement.deviceTransform.scale(float(options.dpi) / 96, float(options.dpi) / 96);
     placement.contentRect =
         placement.deviceTransform.transformRect(content).toRect().intersected(out.media().printable);
-    return xamlOptimizePage(page, {colorMgr_, config, progress, *work_}, placement);
+    return xamlOptimizePage(page, {colorMgr_, config, progress}, placement);
 }
 
 testPicture testPage::draw(xamlFixedPage& page, const testPageOptions& options) {
+    const cmnWorkMeter meter([&] { return options.work; });
     if (const cmnRect_t side = optimize(page, options); !side.isEmpty()) {
-        xamlDrawPage(page, side, {colorMgr_, config, progress, *work_}, true);
+        xamlDrawPage(page, side, {colorMgr_, config, progress}, true);
     }
     return out.picture;
 }

@@ -11,7 +11,6 @@
 
 #include "common/cmnProgress.h"
 #include "config/cfgBase.h"
-#include "geometry/xamlWork.h"
 #include "package/opc/opcPackage.h"
 #include "render/color/gphColorMgr.h"
 #include "render/gphOut.h"
@@ -50,7 +49,7 @@ struct testPageOptions {
     int32_t dpi = 96;
     uint32_t caps = 0;  // VNO_CAPS_
     bool blackText = false;
-    uint64_t work = UINT64_MAX;  // the side's allowance
+    uint64_t work = UINT64_MAX;  // the limit of a cmnWorkMeter
 };
 
 // An sRGB device without colour management: other colour spaces are only re-encoded.
@@ -121,5 +120,4 @@ private:
     gphMemMgr memMgr_{64 << 20};
     gphColorMgr colorMgr_{config, out, memMgr_};
     std::unique_ptr<Package> package_;
-    std::optional<xamlWork> work_;
 };

@@ -485,11 +485,12 @@ TEST(xamlVisualBrush, ChainsThatAskTooMuchFail) {
         {1000, 1, R"(Viewbox="0,0,9,9" Viewport="0,0,9,9")", "Content is nested too deeply"},
         {40, 2, R"(Viewbox="0,0,9,9" Viewport="0,0,9,9")", "expand to too much content"},
         {20, 1, R"(Viewbox="0,0,9,9" Viewport="0,0,9,9" TileMode="FlipXY")", "expand to too much content"},
+        {10, 2, R"(Viewbox="0,0,64,64" Viewport="0,0,53,53" TileMode="Tile")", "too much work"},
         {40, 1, R"(Viewbox="0,0,9e4,9e4" Viewport="0,0,9e4,9e4" TileMode="Tile")", "Large tiles are nested too deeply"},
     };
     for (const auto& c : cases) {
         testPage page;
-        EXPECT_THAT([&] { page.draw(chain(c.levels, c.uses, c.attributes)); },
+        EXPECT_THAT([&] { page.draw(chain(c.levels, c.uses, c.attributes), {.work = 10'000'000}); },
                     testing::ThrowsMessage<cmnException>(HasSubstr(c.message)));
     }
 }

@@ -9,8 +9,6 @@
 
 namespace {
 
-xamlWork unlimited;
-
 using Corner = std::pair<int32_t, int32_t>;
 
 std::vector<Corner> cornersOf(xamlTiler tiler, xamlTiler::Phase_t phase = {}, xamlTileMargins_t margins = {}) {
@@ -32,7 +30,7 @@ TEST(xamlTiler, UprightTilesComeColumnByColumnHoweverTheyAreTurned) {
     for (const float mirror : {1.f, -1.f}) {
         for (const float degrees : {0.f, 90.f, 180.f, 270.f}) {
             const xamlTiler tiler(turned(degrees, {mirror, 0, 0, 1, 0, 0}), {0, 0, 10, 10}, {1002, -498, 1020, -480},
-                                  xamlTileMode::Tile, unlimited);
+                                  xamlTileMode::Tile);
             EXPECT_EQ(cornersOf(tiler), expected) << mirror << ' ' << degrees;
             EXPECT_TRUE(tiler.walksDown());
         }
@@ -40,7 +38,7 @@ TEST(xamlTiler, UprightTilesComeColumnByColumnHoweverTheyAreTurned) {
 }
 
 TEST(xamlTiler, AMarginCanBeAllThatMeetsTheArea) {
-    const xamlTiler tiler({}, {0, 0, 10, 10}, {2, 10, 8, 11}, xamlTileMode::Tile, unlimited);
+    const xamlTiler tiler({}, {0, 0, 10, 10}, {2, 10, 8, 11}, xamlTileMode::Tile);
     EXPECT_THAT(cornersOf(tiler, {}, {0, 0, 1, 1}), testing::ElementsAre(Corner{0, 0}, Corner{0, 10}));
 }
 
@@ -63,7 +61,7 @@ TEST(xamlTiler, MatchesTheLattice) {
         };
         const cmnRectF_t box = matrix.transformRect(tile);
         std::map<Corner, cmnRect_t> listed;
-        xamlTiler tiler(matrix, tile, area, mode, unlimited);
+        xamlTiler tiler(matrix, tile, area, mode);
         for (const xamlTiler::Phase_t phase : xamlTiler::kPhases) {
             tiler.startPhase(phase, {});
             while (const auto found = tiler.next()) {
@@ -84,7 +82,7 @@ TEST(xamlTiler, MatchesTheLattice) {
 }
 
 TEST(xamlTiler, ALongSlantedTileReachesOnlyWhereItCrosses) {
-    xamlTiler tiler(turned(45), {0, 0, 100000, 10}, {0, 0, 5000, 8}, xamlTileMode::Tile, unlimited);
+    xamlTiler tiler(turned(45), {0, 0, 100000, 10}, {0, 0, 5000, 8}, xamlTileMode::Tile);
     tiler.startPhase({}, {1, 1, 1, 1});
     int64_t columns = 0;
     while (const auto tile = tiler.next()) {
@@ -98,7 +96,7 @@ TEST(xamlTiler, ADegenerateLatticeHasNoTiles) {
     for (const cmnMatrix_t& matrix :
          {cmnMatrix_t(1, 1, 2, 2, 0, 0), cmnMatrix_t(1, 0, 1, 1e-20f, 0, 0), cmnMatrix_t(NAN, 0, 0, 1, 0, 0),
           cmnMatrix_t(1, 0, 0, 1, 1e30f, 0), cmnMatrix_t(1, 0, 0, INFINITY, 0, 0)}) {
-        EXPECT_TRUE(cornersOf({matrix, {0, 0, 10, 10}, {0, 0, 99, 99}, xamlTileMode::Tile, unlimited}).empty());
+        EXPECT_TRUE(cornersOf({matrix, {0, 0, 10, 10}, {0, 0, 99, 99}, xamlTileMode::Tile}).empty());
     }
 }
 

@@ -168,8 +168,7 @@ TEST(PathDraw, ATileFarFromThePageKeepsItsCurvesAndDashes) {
 TEST(xamlGeometry, AClipMaskHoldsTheRunsFromItsFirstColumnOn) {
     testPage page;
     page.draw(R"(<Path Fill="#000000" Data="M0,0 H8 V8 Z"/>)");
-    xamlWork work;
-    const xamlDevice_t device{page.colorMgr(), page.config, page.progress, work};
+    const xamlDevice_t device{page.colorMgr(), page.config, page.progress};
     xamlStDraw state(device);
     xamlGeometry square(cmnRectF_t{1, 0, 6, 5});
     const cmnRect_t row{0, 2, 8, 3};
