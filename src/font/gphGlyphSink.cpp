@@ -1,9 +1,9 @@
 #include "font/gphGlyphSink.h"
 
-#include "geometry/xamlWork.h"
-
 #include <bit>
 #include <cstring>
+
+#include "geometry/xamlWork.h"
 
 namespace {
 

@@ -200,7 +200,7 @@ bool gphImage::hasRoomFor(uint64_t bytes, bool wasPurged) const {
 bool gphImage::keepsWhole() { return whole_.isValid() || hasRoomFor(sizeOf(loadFormat(), bounds()), whole_.exists()); }
 
 uint64_t gphImage::bytesOf(const cmnRect_t& rect, uint32_t copyBits) {
-    return sizeOf(loadFormat(), rect) + uint64_t(rect.width()) * uint64_t(rect.height()) * copyBits / 8;
+    return sizeOf(loadFormat(), rect) + rect.pixelCount() * copyBits / 8;
 }
 
 xpsImageBuffer_t gphImage::bufferOf(const gphBitmap& bitmap, uint32_t plane) {

@@ -140,7 +140,7 @@ gphBitmapLease gphImageClrCnvrted::getBitmap(gphHints& hints) {
     if (!profile_ && !needsConversion(native->format(), format_)) {
         return native;
     }
-    const uint64_t pixels = uint64_t(rect_.width()) * uint64_t(rect_.height());
+    const uint64_t pixels = rect_.pixelCount();
     const bool isManaged = !format_.isAlphaOnly() && !native->plane(0).palette;
     image_.spend(pixels * (isManaged ? kManagedWork : kLayoutWork));
     const uint64_t bytes = format_.storageSize(uint32_t(rect_.width()), uint32_t(rect_.height()));

@@ -14,8 +14,6 @@ constexpr uint32_t kTileLevel = 48;
 // Of one image. They are searched for each brush in each band.
 constexpr size_t kMaxTiles = 256;
 
-int64_t area(const cmnRect_t& rect) { return int64_t(rect.width()) * rect.height(); }
-
 // One filling of a result: chooses the order and the road, fetches the source and draws it.
 class Build {
 public:
@@ -59,7 +57,7 @@ private:
     // Colours are converted on the side that has fewer pixels, provided that the native ones can be resampled.
     bool _chooseOrder(const gphFormat_t& working) {
         const gphPlaneFormat_t& plane = native_.planes[0];
-        const int64_t surplus = area(image_.bounds()) - area(placement_.bounds);
+        const int64_t surplus = int64_t(image_.bounds().pixelCount()) - int64_t(placement_.bounds.pixelCount());
         const bool widensTo32 = working.planes[0].bits() == 32 && plane.bits() != 32;
         const bool cheaperAfter = image_.isIndexed() || surplus > 0 || (surplus == 0 && !widensTo32);
         const bool resamplesNatively = !isSmooth() || plane.has(Float) ||
@@ -77,7 +75,7 @@ private:
         const uint64_t tooLarge = placement_.axisAligned ? gphImage::kHugeBytes : gphImage::kHugeBytes / 3;
         const bool saves = image_.bytesOf(placement_.source, copyBits) > tooLarge ||
                            (blits_ && (placement_.angle != 0 || convertsFirst_ || !image_.keepsWhole()));
-        if (saves && area(grid.bounds()) <= area(placement_.source) / 2) {
+        if (saves && grid.bounds().pixelCount() <= placement_.source.pixelCount() / 2) {
             grid_ = grid;
             placement_ = placement_.ofGrid(grid.bounds());
         }

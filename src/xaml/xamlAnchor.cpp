@@ -105,7 +105,7 @@ void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
         return;
     }
     xamlSpend(xamlPrice::Clear, area);
-    const xamlStDraw::Layer layer(state);
+    const xamlStDraw::Layer layer(state, area);
     gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
     painted.clear(false);
     gphBitmapManaged paper(state.formats().blendAlphaTag, 0, 0, state, kGphPriorityScratch);

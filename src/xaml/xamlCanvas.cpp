@@ -97,7 +97,7 @@ void xamlCanvas::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
 
 void xamlCanvas::drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
     xamlSpend(xamlPrice::Clear, area);
-    const xamlStDraw::Layer layer(state);
+    const xamlStDraw::Layer layer(state, area);
     gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
     painted.clear(false);
     const gphFormat_t& format = target.format().isAlphaOnly() ? target.format() : state.formats().blendAlphaTag;

@@ -53,6 +53,13 @@ void xamlStDraw::paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRe
     recordCoverage(node, coverage, shape, area);
 }
 
+// The bitmaps of many levels push each other out of the processor's caches.
+xamlStDraw::Layer::Layer(xamlStDraw& state, const cmnRect_t& area) : state_(state) {
+    constexpr uint32_t kMostLevels = 32;
+    xamlSpend(xamlPrice::Fill, area.pixelCount() * std::min(state.nesting_ / kMasksPerLayer, kMostLevels));
+    state.nesting_ += kMasksPerLayer;
+}
+
 xamlStDraw::Clip::Clip(xamlStDraw& state, const xamlVisual& node, const gphBitmap& target, cmnRect_t& area)
     : state_(state), pushed_(node.hasClip()) {
     if (pushed_) {

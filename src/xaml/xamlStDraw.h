@@ -44,7 +44,7 @@ public:
     // For a scope, one more opacity group or brush around what is drawn, which may hold bitmaps of its area.
     class Layer {
     public:
-        explicit Layer(xamlStDraw& state) : state_(state) { state.nesting_ += kMasksPerLayer; }
+        Layer(xamlStDraw& state, const cmnRect_t& area);
         ~Layer() { state_.nesting_ -= kMasksPerLayer; }
         Layer(const Layer&) = delete;
         Layer& operator=(const Layer&) = delete;

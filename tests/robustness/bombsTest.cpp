@@ -150,6 +150,20 @@ testPackage manyFaces() {
                     }));
 }
 
+// Each page is harmless by itself.
+testPackage longRunsOnOneSide() {
+    testPackage job;
+    job.jobTicket(testTicket(testNUp(4))).part("/a.ttf", testShapesFont());
+    const std::string run =
+        "<Glyphs FontUri='/a.ttf' FontRenderingEmSize='9' OriginX='0' OriginY='9' Fill='#000000' "
+        "UnicodeString='" +
+        std::string(2 * kMegabyte, 'a') + "'/>";
+    for (int page = 0; page < 4; ++page) {
+        job.page(testPageMarkup(96, 96, run), {"/a.ttf"});
+    }
+    return job;
+}
+
 testPackage hugeProfile() {
     constexpr int64_t kSize = 12 * kMegabyte;
     testData profile = testLongs({kSize, 0, 0, 0, cmnTag("RGB ")});
@@ -233,6 +247,7 @@ const Bomb kBombs[] = {
      [] { return pageOf(testRepeated("<Canvas" + testRepeated(" xmlns:a='a'", 50'000) + ">", 3)); }},
     {"Ignorables", "Too many names",
      [] { return pageOf("<Canvas " + kCompatibility + "mc:Ignorable='" + testRepeated("x ", 530'000) + "'/>"); }},
+    {"FullSide", "one side hold too much content", longRunsOnOneSide},
     {"Faces", "too much work", manyFaces},
     {"HugeProfile", "profile is too large", hugeProfile},
     {"HugeProgressiveJpeg", "too much memory", [] { return imageOf("/a.jpg", progressiveJpeg(60'000, 1)); }},
@@ -308,8 +323,7 @@ TEST(Copies, TakeNoMemoryOfTheirOwn) {
         const std::string page = testPageMarkup(9, 9, kDot);
         const std::string ticket = testResolution(96) + copies("psk:JobCopiesAllDocuments", count) +
                                    copies("psk:DocumentCopiesAllPages", 2) +
-                                   testFeature("psk:JobCollateAllDocuments", "psk:Collated") +
-                                   testFeature("psk:DocumentNUp", "", testScored("psk:PagesPerSheet", 2));
+                                   testFeature("psk:JobCollateAllDocuments", "psk:Collated") + testNUp(2);
         const std::vector<uint8_t> job = testPackage().jobTicket(testTicket(ticket)).page(page).bytes();
         testRig rig;
         const testDemand demand;
@@ -336,6 +350,25 @@ TEST(LargeMembers, TwoMayNotShareTheirData) {
     std::copy_n(last - kEntry + kSizeInEntry, 4, last + kSizeInEntry);
     opcZipSource archive(zip);
     EXPECT_FALSE(opcZipDirectory().centralDirLoad(archive, *opcZipDirectory::centralDirLocate(archive, zip.size())));
+}
+
+TEST(ManyProfiles, AWorldThatWasDroppedIsBuiltAgain) {
+    constexpr int kProfiles = 220;
+    const std::vector<uint8_t> grey = testReadFile("/usr/share/color/icc/Gray.icc");
+    const auto print = [&](int profiles) {
+        testPackage job;
+        std::vector<std::string> names;
+        while (std::ssize(names) < profiles) {
+            job.part(names.emplace_back(cmnFormat("/%u.icc", names.size())), grey);
+        }
+        const std::string dots = numbered(kProfiles + 9, [&](int i) {
+            return cmnFormat("<Path Fill='ContextColor %s 1,0.%d' Data='M%d,%d h2 v2 Z'/>", names[size_t(i % profiles)],
+                             i, i % 30 * 3, i / 30 * 3);
+        });
+        return testRig().print(job.page(testPageMarkup(96, 96, dots), names).bytes());
+    };
+    const testOutcome many = print(kProfiles);
+    EXPECT_TRUE(many.claimsSuccess() && many.data == print(1).data) << many.firstEvent;
 }
 
 TEST(LargeMembers, OneThatWouldFillTheTemporaryFolderIsReadWithoutIt) {

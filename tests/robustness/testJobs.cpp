@@ -85,7 +85,7 @@ testPackage testRichJob() {
     const std::string overlay =
         testFeature("zel:DocumentOverlay", "zel:Include", "",
                     testFeature("zel:Overlay", "", testScored("zel:File", "form.xps", embedded(form.bytes()))));
-    const std::string twoUp = testFeature("psk:DocumentNUp", "", testScored("psk:PagesPerSheet", 2));
+    const std::string twoUp = testNUp(2);
     const std::string copies = testParameter("psk:DocumentCopiesAllPages", 2);
 
     testPackage job({.descriptor = true});

@@ -94,7 +94,7 @@ void xpsImageCore::addAlphaPlane(xpsImage& part, const char* function, const cmn
     if (!alpha.holds((uint64_t(window.width()) * info().alphaDepth() + 7) / 8, window.height())) {
         xpsImageThrow(cmnErrorCode::Failure, function, "%ls: Error filling alpha plane", part.name());
     }
-    part.spend(uint64_t(window.width()) * uint64_t(window.height()) * 2);
+    part.spend(window.pixelCount() * 2);
     fillAlphaPlane(window, pixels, alpha);
 }
 

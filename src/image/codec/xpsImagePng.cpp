@@ -84,7 +84,7 @@ public:
     }
 
     // Unfiltering is slowest where each byte depends on the one before it.
-    uint64_t work(uint64_t bytes) const override { return bytes * (png_get_channels(png_, header_) == 1 ? 3 : 2); }
+    uint64_t work(uint64_t bytes) const override { return bytes * (png_get_channels(png_, header_) == 1 ? 4 : 3); }
     uint64_t memory() const override { return 2 * png_get_rowbytes(png_, header_) + (64 << 10); }
 
     // Those of an interlaced image are the rows of one pass after another. Null rows are dropped.

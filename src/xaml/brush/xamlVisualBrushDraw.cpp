@@ -237,7 +237,7 @@ void xamlVisualBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
         return;
     }
     xamlSpend(xamlPrice::Brush);
-    const xamlStDraw::Layer layer(state);
+    const xamlStDraw::Layer layer(state, area);
     const xamlStDraw::Nested nested(state);
     Painter(*this, fill).run();
 }

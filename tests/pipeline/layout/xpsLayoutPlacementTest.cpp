@@ -5,10 +5,6 @@ namespace {
 
 constexpr int kMicronsPer12Units = 3175;
 
-std::string nUp(int pages, const std::string& subFeatures = "") {
-    return testFeature("psk:DocumentNUp", "", testScored("psk:PagesPerSheet", pages), subFeatures);
-}
-
 // In multiples of 12 units.
 std::string mediaSize(int width, int height) {
     return testFeature("psk:PageMediaSize", "psk:CustomMediaSize",
@@ -28,7 +24,8 @@ TEST_F(xpsLayoutPrinter, NUpFillsItsCellsInThePresentationDirection) {
     };
     for (const auto& [direction, expected] : cases) {
         const testPicture sheet =
-            sides(jobOf(nUp(6, testFeature("psk:PresentationDirection", cmnFormat("psk:%s", direction))), pages)).at(0);
+            sides(jobOf(testNUp(6, testFeature("psk:PresentationDirection", cmnFormat("psk:%s", direction))), pages))
+                .at(0);
         std::string seen;
         for (const int y : {25, 75}) {
             seen += cmnFormat("%u%u%u ", sheet.at(33, y), sheet.at(100, y), sheet.at(167, y));
@@ -38,7 +35,7 @@ TEST_F(xpsLayoutPrinter, NUpFillsItsCellsInThePresentationDirection) {
 }
 
 TEST_F(xpsLayoutPrinter, NUpTurnsOrEjectsAPageOfAnotherShape) {
-    testPackage job = jobOf(nUp(4), {box(kRed, {0, 0, 206, 406})}, 206, 406);
+    testPackage job = jobOf(testNUp(4), {box(kRed, {0, 0, 206, 406})}, 206, 406);
     job.page(testPageMarkup(406, 206, box(kBlue, {0, 0, 203, 206}))).page(testPageMarkup(50, 50));
     const testPicture shrunk = sides(job).at(0);
     EXPECT_EQ(extent(shrunk, kRed), (cmnRect_t{0, 1, 100, 199}));
@@ -56,7 +53,7 @@ TEST_F(xpsLayoutPrinter, NUpBordersFollowThePageOrTheCell) {
             testFeature("zel:NUpBorders", kind,
                         testScoredRef("zel:BorderWidth", "zel:W") + testScoredRef("zel:BorderLength", "zel:L"));
         testPackage job =
-            jobOf(testParameter("zel:W", 529) + testParameter("zel:L", 2646) + nUp(4, borders), {""}, 203, 403);
+            jobOf(testParameter("zel:W", 529) + testParameter("zel:L", 2646) + testNUp(4, borders), {""}, 203, 403);
         return sides(job.page(testPageMarkup(100, 100))).at(0);
     };
     // The cells are 97 by 197, or without gaps 100 by 200, from (1, 1). The second page is square.

@@ -92,8 +92,6 @@ std::string booklet(const char* kind = "psk:Booklet", int signature = 0) {
                testScoredRef("psk:BindingGutter", "psk:Gutter") + testScoredRef("zel:SignaturePages", "zel:Signature"));
 }
 
-std::string nUp(int pages) { return testFeature("psk:DocumentNUp", "", testScored("psk:PagesPerSheet", pages)); }
-
 std::string sheets(const char* feature, const char* kind) {
     return testFeature(cmnFormat("zel:Document%s", feature), cmnFormat("zel:%s", kind), "",
                        testMediaAndBin("psk:Card", 2));
@@ -124,9 +122,9 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"booklet of 16", 16, booklet() + duplex, "16+1 2+15 14+3 4+13 12+5 6+11 10+7 8+9"},
         {"signatures", 16, booklet("psk:Booklet", 7), "8+1 2+7 6+3 4+5 16+9 10+15 14+11 12+13"},
         {"Japanese booklet", 4, booklet("zel:JapaneseBooklet"), "1+4 3+2"},
-        {"booklet of 1", 1, booklet() + nUp(4), "1 empty"},
-        {"4-up", 5, nUp(4), "1+2+3+4 5"},
-        {"3-up is 1-up", 2, nUp(3), "1 2"},
+        {"booklet of 1", 1, booklet() + testNUp(4), "1 empty"},
+        {"4-up", 5, testNUp(4), "1+2+3+4 5"},
+        {"3-up is 1-up", 2, testNUp(3), "1 2"},
         {"posters", 2, "", "1 1 1 1 2", kOrdinary, {{1, poster(4)}, {2, poster(5)}}},
 
         {"front cover", 2, sheets("CoverFront", "PrintFront"), "1F!/Card#2 2"},
@@ -139,7 +137,7 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
          "1F!/Card#2 2F/Card#2 3 4 5B!/Card#2 6B/Card#2"},
         {"two blank covers", 2, sheets("CoverFront", "BlankCover") + sheets("CoverBack", "BlankCover"),
          "_F!/Card#2 1 2 _B!/Card#2"},
-        {"a cover is not combined", 4, sheets("CoverFront", "PrintFront") + nUp(2), "1F!/Card#2 2+3 4"},
+        {"a cover is not combined", 4, sheets("CoverFront", "PrintFront") + testNUp(2), "1F!/Card#2 2+3 4"},
 
         {"blank interleaves", 2, sheets("Interleaves", "BlankInterleaves"), "1 _I!/Card#2 2 _I!/Card#2"},
         {"blank interleaves, duplex", 2, sheets("Interleaves", "BlankInterleaves") + duplex,
@@ -164,7 +162,7 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
 
         {"reverse", 3, reverse + duplex, "_ 3 2 1"},
         {"reverse lifts forced fronts", 2, reverse + duplex, "_ 2 _ 1", kOrdinary, {{2, front}}},
-        {"ranges", 6, testParameter("psk:DocumentPageRanges", "5-9,2") + nUp(2), "2+5 6"},
+        {"ranges", 6, testParameter("psk:DocumentPageRanges", "5-9,2") + testNUp(2), "2+5 6"},
 
         {"media exceptions", 3,
          exception("MediaException1", "zel:OddPages", "", testFeature("zel:MediaType", "psk:Red")) +

@@ -62,3 +62,7 @@ std::string testResolution(int dpi) {
     return testFeature("psk:PageResolution", "psk:Option",
                        testScored("psk:ResolutionX", dpi) + testScored("psk:ResolutionY", dpi));
 }
+
+std::string testNUp(int pages, std::string_view subFeatures) {
+    return testFeature("psk:DocumentNUp", "", testScored("psk:PagesPerSheet", pages), subFeatures);
+}

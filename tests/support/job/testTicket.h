@@ -11,6 +11,7 @@ std::string testValue(std::string_view type, std::string_view text);
 // A feature with one option, which holds `content`.
 std::string testFeature(std::string_view name, std::string_view option, std::string_view content = {},
                         std::string_view subFeatures = {});
+std::string testNUp(int pages, std::string_view subFeatures = {});
 std::string testScored(std::string_view name, std::string_view value, std::string_view more = {});
 // A scored property that refers to a parameter.
 std::string testScoredRef(std::string_view name, std::string_view parameter, std::string_view more = {});
