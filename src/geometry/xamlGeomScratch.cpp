@@ -7,7 +7,7 @@ namespace {
 // A larger circle is so nearly straight across any sheet that more corners would not show.
 constexpr int32_t kMaxRadius = 1 << 20;
 constexpr size_t kMaxTables = 64;
-constexpr uint64_t kPointsForAnyPage = 12'000'000, kPointsPerByte = 64;
+constexpr uint64_t kPointsForAnyPage = 16'000'000, kPointsPerByte = 64;
 
 }  // namespace
 

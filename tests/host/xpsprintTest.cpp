@@ -86,7 +86,11 @@ TEST_F(xpsprint, StatusAndReason) {
         {"$X job.xps $M -o /dev/null", 1, "1.fpage[1]"},
         {"$X $S $M -o /dev/full", 1, "/dev/full: No space left"},
         {"$X $S --config job.xps", 1, "job.xps"},
-        {"(sleep 2 | timeout --preserve-status -s INT 1 $X -)", 1, "cancelled"},
+        // One Ctrl-C on a spool that never ends, as soon as the program is watching for it.
+        {"mkfifo in; $X - <>in & until grep -q '^SigBlk:.0*202$' /proc/$!/status || [ -s stderr ]; do sleep 0.05; "
+         "done; "
+         "kill -INT $!; wait $!",
+         1, "cancelled"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(run(c.command), c.status) << c.command;
