@@ -1,5 +1,7 @@
 #include "geometry/xamlStrokeDash.h"
 
+#include "geometry/xamlWork.h"
+
 namespace {
 
 // Scanning this many rows takes about as long as making a point.
@@ -183,7 +185,7 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
         if (position > visibleTo) {
             skipTowards(length);
         }
-        scratch_.spend(1);
+        xamlSpend(xamlPrice::Line);
         const bool ends = pattern_.remaining() >= length - position;
         const double step = ends ? length - position : pattern_.remaining();
         if (pattern_.inDash()) {

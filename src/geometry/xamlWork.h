@@ -16,7 +16,7 @@ enum class xamlPrice : uint32_t {
     Sample = 40'000,      // of a gradient
     Band = 2'000'000,     // of a gradient, apart from its points
     Point = 40'000,       // of such a band
-    Line = 12'000,        // of a thin stroke, apart from its rows
+    Line = 12'000,        // of a thin stroke, apart from its rows; or one step of a dash pattern
     Edge = 4'000,         // looked at
     Crossing = 3'000,     // of an edge with a row
     Comparison = 1'200,   // in sorting those
