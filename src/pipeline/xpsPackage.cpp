@@ -82,6 +82,18 @@ std::optional<JobCopies> jobCopiesDivide(const xpsLayoutContext_t& job, ptTicket
     return JobCopies{.passes = count};
 }
 
+template <class Change, class... Key>
+ptTicket* deriveOnce(ptDerivedTickets<const ptTicket*, Key...>& known, opcPackage& package, const Change& change,
+                     const ptTicket* source, Key... key) {
+    ptTicket* derived = known.find(source, key...);
+    if (!derived) {
+        derived = &ptTicket::derive(source, package);
+        change(*derived);
+        known.add(source, key..., derived);
+    }
+    return derived;
+}
+
 }  // namespace
 
 xpsPackage::xpsPackage(opcArchive& archive, cfgBase& settings, opcPartCache& cache, xmlNamespaceTbl& namespaces,
@@ -95,13 +107,12 @@ xpsDocumentSeq* xpsPackage::sequence() const { return static_cast<xpsDocumentSeq
 
 ptTicket* xpsPackage::ticketDerive(const ptTicket* source, cmnStringA what,
                                    const std::function<void(ptTicket&)>& change) {
-    ptTicket*& known = derivedTickets_[{source, std::move(what)}];
-    if (!known) {
-        ptTicket& derived = ptTicket::derive(source, *this);
-        change(derived);
-        known = &derived;
-    }
-    return known;
+    return deriveOnce(derivedTickets_[std::move(what)], *this, change, source);
+}
+
+ptTicket* xpsPackage::ticketWithCopies(const ptTicket* source, uint32_t count) {
+    return deriveOnce(
+        countTickets_, *this, [count](ptTicket& derived) { derived.setPageCopyCount(count); }, source, count);
 }
 
 bool xpsPackage::process(xpsConsumer& consumer) {

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "package/opc/opcPackage.h"
+#include "printticket/ptTicketLists.h"
 
 class ptDocumentOverlay;
 class ptTicket;
@@ -39,6 +40,8 @@ public:
     // A copy of `source`, which may be null, with a change that `what` describes in full. It is made once in a job,
     // however many pages, documents and copies need it, and so must not be changed again.
     ptTicket* ticketDerive(const ptTicket* source, cmnStringA what, const std::function<void(ptTicket&)>& change);
+    // The same for a page's copy count.
+    ptTicket* ticketWithCopies(const ptTicket* source, uint32_t count);
 
     bool isErrorPage() const { return errorPage_; }
     void errorPageSet() { errorPage_ = true; }
@@ -59,7 +62,8 @@ private:
 
     std::array<xpsProfile*, 5> profiles_{};  // the cache owns these, and the ticket
     ptTicket* overrideTicket_ = nullptr;
-    std::map<std::pair<const ptTicket*, cmnStringA>, ptTicket*> derivedTickets_;
+    std::map<cmnStringA, ptPageTicketList> derivedTickets_;  // by change
+    ptPageCountList countTickets_;
     Register documents_, pages_;
     bool errorPage_ = false;
 };

@@ -113,6 +113,5 @@ ptTicket* xpsPageSink::getCopyCountTicket(ptTicket* ticket, uint32_t count) {
     if (ticket ? ticket->getPageCopyCount() == count : count < 2) {
         return ticket;
     }
-    return context().package.ticketDerive(ticket, cmnFormat("page copies %u", count),
-                                          [&](ptTicket& derived) { derived.setPageCopyCount(count); });
+    return context().package.ticketWithCopies(ticket, count);
 }

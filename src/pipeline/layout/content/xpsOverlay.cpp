@@ -1,5 +1,6 @@
 #include "pipeline/layout/content/xpsOverlay.h"
 
+#include "common/cmnWorkMeter.h"
 #include "pipeline/parts/xpsDocument.h"
 #include "pipeline/xpsMessage.h"
 #include "xaml/xamlFactory.h"
@@ -23,6 +24,8 @@ xpsOverlay::xpsOverlay(cmnStreamRef stream, opcPackage& job, bool embedded)
         layerBytes_ = contentBytes;
         // What cannot be loaded has cost its time all the same.
         job.keep(std::max(contentBytes, (loaded ? 1 : kFailurePenalty) * (reading - archive_.readingLeft())));
+    } else {
+        fileBytes_ = archive_.knownSize();
     }
     if (!loaded) {
         throw cmnException("ptDocumentOverlay::ovlCore::ovlCore", "Failed...");
@@ -53,6 +56,7 @@ bool xpsOverlay::load(uint64_t& contentBytes) {
 bool xpsOverlay::apply(xpsPage& page, const ptTicket* ticket, bool underlay, bool byReference) const {
     return xpsGuarded("ptDocumentOverlay::apply", [&] {
         const auto make = [=, this, size = page.pageSize(ticket, true)](opcPart& target) {
+            cmnWorkMeter::AllowFor(fileBytes_);
             target.relatedCopy(*dictionary_, opcPartType_t::Other);
             return byReference ? referenceMake(target, size) : xamlVisualPtr(xamlClone(*brush_->visual()));
         };

@@ -28,4 +28,5 @@ private:
     xpsResourceDict* dictionary_ = nullptr;  // in parts_; related to the page's resources
     xamlVisualBrush* brush_ = nullptr;       // its one entry, which paints the page
     uint64_t layerBytes_ = 0;
+    uint64_t fileBytes_ = 0;  // of a file of the user's, whose drawing the size of the job does not explain
 };

@@ -1,0 +1,25 @@
+// Where a job remembers the tickets that layout has derived. The tickets belong to the part cache.
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+class ptTicket;
+
+// A source ticket may be null. The first ticket added for a key stays; find() answers null when there is none.
+template <class... Key>
+class ptDerivedTickets {
+public:
+    void add(Key... key, ptTicket* derived) { derived_.emplace(std::tuple(key...), derived); }
+    ptTicket* find(Key... key) const {
+        const auto entry = derived_.find(std::tuple(key...));
+        return entry == derived_.end() ? nullptr : entry->second;
+    }
+
+private:
+    std::map<std::tuple<Key...>, ptTicket*> derived_;
+};
+
+// By source ticket, and by source ticket and page copy count.
+using ptPageTicketList = ptDerivedTickets<const ptTicket*>;
+using ptPageCountList = ptDerivedTickets<const ptTicket*, uint32_t>;
