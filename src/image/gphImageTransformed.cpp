@@ -34,7 +34,7 @@ public:
 
     // `bitmap` is the requested format over the planes of `working`.
     void run(gphBitmap& working, gphBitmap& bitmap, gphBitmap& coverage) {
-        const cmnRect_t rect = blits_ ? gphBlitNeeds(placement_) : gphResampleNeeds(placement_, context_.out);
+        const cmnRect_t rect = sourceRect();
         const gphBitmapLease source =
             convertsFirst_
                 ? image_.getClrCnvrted(working.format(), request_.profile, grid_, rect).getBitmap(context_.hints)
@@ -52,6 +52,11 @@ public:
     }
 
 private:
+    // The pixels of the grid that drawing reads.
+    cmnRect_t sourceRect() const {
+        return blits_ ? gphBlitNeeds(placement_) : gphResampleNeeds(placement_, context_.out);
+    }
+
     bool isSmooth() const { return method_ == cfgResample::Bilinear || method_ == cfgResample::Bicubic; }
 
     // Colours are converted on the side that has fewer pixels, provided that the native ones can be resampled.
