@@ -32,6 +32,8 @@ enum class xamlPrice : uint32_t {
     Blend = 400,       // with a translucent colour
     Copy = 600,        // converted and painted from a bitmap, which may be an upright and opaque image
     Image = 2'500,     // the same from any other image
+    Wide = 4'500,      // blended or converted in 16 bits a sample
+    Smooth = 6'000,    // interpolated from an image; less than it takes, as it is the settings that ask for it
     Average = 3'000,   // summed up
 };
 

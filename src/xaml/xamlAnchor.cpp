@@ -122,7 +122,7 @@ void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
         return;
     }
 
-    xamlSpend(xamlPrice::Copy, area);
+    xamlSpend(xamlPriceIn(paper, xamlPrice::Copy), area);
     const gphTextureRef texture = state.colorMgr().textureImage(paper, target.format(), hints);
     if (!texture) {
         throw cmnException("xamlAnchor::draw", "Failed to create anchor texture");

@@ -110,7 +110,7 @@ void xamlCanvas::drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap
         return;
     }
     const xamlOpacityMask mask(*this, area, state, painted);
-    xamlSpendThrough(xamlPrice::Copy, painted, area);
+    xamlSpendThrough(xamlPriceIn(group, xamlPrice::Copy), painted, area);
     target.composite(painted, group, area, opacity(), mask.bitmap());
     state.recordCoverage(*this, coverage, painted, area);
 }

@@ -89,6 +89,10 @@ xamlOpacityMask::xamlOpacityMask(const xamlVisual& node, const cmnRect_t& area, 
     brush->drawAdapter(area, state, coverage, *bitmap_);
 }
 
+xamlPrice xamlPriceIn(const gphBitmap& bitmap, xamlPrice price) {
+    return bitmap.format().planes[0].bitsPerChannel() > 8 ? xamlPrice::Wide : price;
+}
+
 void xamlSpendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area) {
     xamlSpend(xamlPrice::Fill, area);
     xamlSpend(price, mask.inkedPixels(area));

@@ -147,6 +147,8 @@ private:
     std::unique_ptr<gphBitmapManaged> bitmap_;
 };
 
+// `price`, unless the pixels have 16 bits a sample, for which the kernels are far slower.
+xamlPrice xamlPriceIn(const gphBitmap& bitmap, xamlPrice price);
 // Pays for painting through a mask, of which the empty words cost little.
 void xamlSpendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area);
 

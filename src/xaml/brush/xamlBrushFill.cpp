@@ -52,7 +52,7 @@ void xamlBrushFill_t::drawTexture(gphBitmap& pixels, const gphBitmap& painted, c
         return;
     }
 
-    xamlSpend(xamlPrice::Copy, rect);
+    xamlSpend(xamlPriceIn(pixels, xamlPrice::Copy), rect);
     const cmnScopeExit restore([&] { pixels.setOrigin({rect.left, rect.top}); });
     pixels.setOrigin(state.textureOrigin(target, rect.left, rect.top));
     const gphTextureRef texture = state.colorMgr().textureImage(pixels, target.format(), hints);

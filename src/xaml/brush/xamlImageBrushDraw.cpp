@@ -2,6 +2,7 @@
 #include <xpsfilter/vnoConstants.h>
 
 #include "common/cmnException.h"
+#include "config/cfgBase.h"
 #include "image/gphImageTransformed.h"
 #include "xaml/brush/xamlBrushFill.h"
 #include "xaml/brush/xamlImageBrush.h"
@@ -59,8 +60,14 @@ public:
 private:
     void payForResampling() const {
         xamlSpend(xamlPrice::Brush);
-        const bool isPlain = isAxisAligned(request_.matrix) && !request_.format.hasAlpha();
-        xamlSpend(isPlain ? xamlPrice::Clear : xamlPrice::Image, request_.clip);
+        const cfgBase& config = context_.settings;
+        if (config.upscaleMethod() != cfgResample::NearestNeighbor ||
+            config.downscaleMethod() != cfgResample::NearestNeighbor) {
+            xamlSpend(xamlPrice::Smooth, request_.clip);
+        } else {
+            const bool isPlain = isAxisAligned(request_.matrix) && !request_.format.hasAlpha();
+            xamlSpend(isPlain ? xamlPrice::Clear : xamlPrice::Image, request_.clip);
+        }
     }
 
     void drawPhase(xamlTiler::Phase_t phase, xamlTiler& tiler, xamlMosaic& mosaic) {

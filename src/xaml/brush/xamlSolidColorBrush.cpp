@@ -94,7 +94,7 @@ void xamlSolidColorBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitm
         xamlSpend(xamlPrice::Fill, area);
         target.stencil(coverage, *ink.texture, area);
     } else {
-        xamlSpendThrough(xamlPrice::Blend, coverage, area);
+        xamlSpendThrough(xamlPriceIn(target, xamlPrice::Blend), coverage, area);
         target.composite(coverage, *ink.texture, area, 1.0f, opacityMask);
     }
 }

@@ -71,7 +71,7 @@ struct Painter {
             xamlSpend(clipMask ? xamlPrice::MaskedFill : xamlPrice::Fill, runs.covered);
             target.stencil(runs, clipMask, *paint.texture);
         } else {
-            xamlSpend(xamlPrice::Blend, runs.covered);
+            xamlSpend(xamlPriceIn(target, xamlPrice::Blend), runs.covered);
             target.composite(runs, clipMask, *paint.texture);
         }
         if (coverage) {
