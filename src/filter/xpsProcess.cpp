@@ -85,7 +85,7 @@ private:
             const std::unique_ptr<gphOut> output = outputCreate();
             const std::unique_ptr<gphFontRip> fontRip = fontRipCreate(*output);
             cimConsumer consumer(*output, id_, settings_, memory_, progress_);
-            cimPartFactory factory(memory_, consumer.colorMgr(), *fontRip, consumer.imageBudget());
+            cimPartFactory factory(memory_, consumer.colorMgr(), *fontRip);
             opcArchiveZip archive(cmnBorrow(source), opcZipMode::Read, settings_);
             opcPartCache cache(factory);
             xpsPackage package(archive, settings_, cache, namespaces_, log_, progress_);

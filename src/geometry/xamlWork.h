@@ -27,11 +27,11 @@ enum class xamlPrice : uint32_t {
     Mask = 6,          // of one bit
     GlyphPixel = 30,   // of a glyph's bitmap
     Fill = 45,         // with an opaque colour
-    Clear = 120,       // of a bitmap that is to be drawn into
+    Clear = 120,       // of a bitmap that is to be drawn into, or takes an upright and opaque image
     MaskedFill = 130,  // with an opaque colour under a clip, or with a tile
     Blend = 400,       // with a translucent colour
-    Copy = 600,        // converted and painted from a bitmap, which may be an upright and opaque image
-    Image = 2'500,     // the same from any other image
+    Copy = 600,        // converted and painted from a bitmap
+    Image = 2'500,     // resampled from an image that is turned or has alpha
     Wide = 4'500,      // blended or converted in 16 bits a sample
     Smooth = 6'000,    // interpolated from an image; less than it takes, as it is the settings that ask for it
     Average = 3'000,   // summed up

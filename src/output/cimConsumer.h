@@ -1,6 +1,5 @@
 #pragma once
 
-#include "image/codec/xpsImageBudget.h"
 #include "pipeline/xpsConsumer.h"
 #include "render/color/gphColorMgr.h"
 #include "render/gphOut.h"
@@ -18,7 +17,6 @@ public:
     ~cimConsumer() override;
 
     gphColorMgr& colorMgr() { return colorMgr_; }
-    const std::shared_ptr<xpsImageBudget>& imageBudget() const { return imageBudget_; }
 
     bool jobBegin(std::unique_ptr<xpsDocumentSeq> sequence) override;
     bool documentBegin(std::unique_ptr<xpsDocument> document) override;
@@ -78,7 +76,6 @@ private:
     cfgBase& settings_;
     cmnProgress& progress_;
     gphColorMgr colorMgr_;
-    const std::shared_ptr<xpsImageBudget> imageBudget_ = std::make_shared<xpsImageBudget>();
     ptTicket* jobTicket_ = nullptr;
     ptTicket* documentTicket_ = nullptr;
     State_t state_;
