@@ -15,10 +15,6 @@ constexpr uint64_t kWorldWork = 8'000'000, kWorldBytes = 320 << 10;
 // Of the windows, and of the converted copies, of one image. They are searched for each brush in each band.
 constexpr size_t kMaxKept = 32;
 
-uint64_t sizeOf(const gphFormat_t& format, const cmnRect_t& rect) {
-    return format.storageSize(uint32_t(rect.width()), uint32_t(rect.height()));
-}
-
 // On a multiple of 8 pixels, a plane of any depth starts with a whole byte.
 cmnRect_t alignedWithin(const cmnRect_t& rect, const xpsImageGrid_t& grid) {
     return cmnRect_t{rect.left & ~7, rect.top, rect.right, rect.bottom}.intersected(grid.bounds());
@@ -197,10 +193,12 @@ bool gphImage::hasRoomFor(uint64_t bytes, bool wasPurged) const {
     return bytes <= (wasPurged ? std::max(memMgr_.available(), memMgr_.budget() / 16) : memMgr_.budget());
 }
 
-bool gphImage::keepsWhole() { return whole_.isValid() || hasRoomFor(sizeOf(loadFormat(), bounds()), whole_.exists()); }
+bool gphImage::keepsWhole() {
+    return whole_.isValid() || hasRoomFor(loadFormat().storageSize(bounds()), whole_.exists());
+}
 
 uint64_t gphImage::bytesOf(const cmnRect_t& rect, uint32_t copyBits) {
-    return sizeOf(loadFormat(), rect) + rect.pixelCount() * copyBits / 8;
+    return loadFormat().storageSize(rect) + rect.pixelCount() * copyBits / 8;
 }
 
 xpsImageBuffer_t gphImage::bufferOf(const gphBitmap& bitmap, uint32_t plane) {
@@ -260,7 +258,7 @@ gphImage::Window_t& gphImage::windowOf(const xpsImageGrid_t& grid) {
 // grid is taken whole, for the other brushes that show the image at that size.
 cmnRect_t gphImage::windowAround(const Window_t& window, const cmnRect_t& rect) {
     const cmnRect_t all = window.grid.bounds(), &last = window.lastNeeded;
-    if (const uint64_t bytes = sizeOf(*format_, all);
+    if (const uint64_t bytes = format_->storageSize(all);
         window.grid != wholeGrid() && bytes <= memMgr_.budget() / 4 && hasRoomFor(bytes, window.pixels.exists())) {
         return all;
     }
@@ -283,7 +281,7 @@ cmnRect_t gphImage::windowAround(const Window_t& window, const cmnRect_t& rect) 
     };
     int64_t margin = 0;
     for (int64_t step = 1 << 30; step > 0; step /= 2) {
-        margin += sizeOf(*format_, grown(margin + step)) <= memMgr_.budget() / 4 * 3 ? step : 0;
+        margin += format_->storageSize(grown(margin + step)) <= memMgr_.budget() / 4 * 3 ? step : 0;
     }
     return grown(margin);
 }
@@ -303,7 +301,7 @@ gphBitmapLease gphImage::loadNative(const xpsImageGrid_t& grid, const cmnRect_t&
     }
     const cmnRect_t around = windowAround(window, rect);
     window.lastNeeded = rect;
-    if (around == rect && (rect != grid.bounds() || !hasRoomFor(sizeOf(*format_, rect), false))) {
+    if (around == rect && (rect != grid.bounds() || !hasRoomFor(format_->storageSize(rect), false))) {
         return decodeInto(nullptr, grid, rect);
     }
     window.rect = around;
@@ -328,7 +326,7 @@ gphBitmapLease gphImage::sampleWhole(const xpsImageGrid_t& grid, const cmnRect_t
 // Without a keeper the pixels last as long as the lease.
 gphBitmapLease gphImage::decodeInto(gphImagePixels* keeper, const xpsImageGrid_t& grid, const cmnRect_t& rect) {
     constexpr const char* kFunction = "gphImage::loadNative";
-    const uint64_t bytes = sizeOf(*format_, rect);
+    const uint64_t bytes = format_->storageSize(rect);
     // An image that went beyond the pool stays only until another is decoded.
     memMgr_.makeRoom(0);
     xpsImageClaim claim;
@@ -370,7 +368,7 @@ gphImageClrCnvrted& gphImage::getClrCnvrted(const gphFormat_t& format, xpsProfil
         converted_.erase(converted_.begin());
         copyWasPurged_ = true;
     }
-    const bool whole = grid == wholeGrid() && keepsWhole() && hasRoomFor(sizeOf(format, bounds()), copyWasPurged_);
+    const bool whole = grid == wholeGrid() && keepsWhole() && hasRoomFor(format.storageSize(bounds()), copyWasPurged_);
     return *converted_.emplace_back(std::make_unique<gphImageClrCnvrted>(
         *this, format, profile, grid, whole ? bounds() : alignedWithin(needed, grid)));
 }

@@ -125,7 +125,7 @@ gphImage::AlphaFacts_t gphImage::scanAlpha() {
     if (header().format.has(XPS_IMGFMT_INTERLACED) && bytesOf(all) > kHugeBytes) {
         return {false, false};
     }
-    const bool fitsInMemory = format.storageSize(uint32_t(all.right), uint32_t(all.bottom)) < memMgr_.available();
+    const bool fitsInMemory = format.storageSize(all) < memMgr_.available();
     if (fitsInMemory || whole_.isValid() || header().format.has(XPS_IMGFMT_INTERLACED) ||
         !gphIsDrawable(header().format)) {
         scan(*loadNative(all));

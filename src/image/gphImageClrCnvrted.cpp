@@ -143,7 +143,7 @@ gphBitmapLease gphImageClrCnvrted::getBitmap(gphHints& hints) {
     const uint64_t pixels = rect_.pixelCount();
     const bool isManaged = !format_.isAlphaOnly() && !native->plane(0).palette;
     image_.spend(pixels * (isManaged ? kManagedWork : kLayoutWork));
-    const uint64_t bytes = format_.storageSize(uint32_t(rect_.width()), uint32_t(rect_.height()));
+    const uint64_t bytes = format_.storageSize(rect_);
     xpsImageClaim claim;
     claim.set(image_, "gphImageClrCnvrted::getBitmap", bytes <= image_.memMgr().budget() ? 0 : bytes);
     gphBitmapLease converted = pixels_.allocate(format_, rect_);

@@ -6,6 +6,7 @@
 
 #include "common/cmnColor.h"
 #include "common/cmnFlags.h"
+#include "common/cmnGeometry.h"
 
 // A colour profile as the colour manager numbers it. It is also the colour space of a format.
 using gphProfileId = uint32_t;
@@ -148,6 +149,9 @@ struct gphFormat_t {
 
     // The bytes of all planes at the full size, sampling ignored; UINT64_MAX when that overflows.
     uint64_t storageSize(uint32_t width, uint32_t height) const;
+    uint64_t storageSize(const cmnRect_t& rect) const {
+        return storageSize(uint32_t(rect.width()), uint32_t(rect.height()));
+    }
 
     // Whether this layout of a decoded image must be converted before use; if so, `standard` gets the format to
     // convert it to. It keeps a standard id even where the channel count is not that id's.

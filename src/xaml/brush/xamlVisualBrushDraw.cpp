@@ -151,8 +151,8 @@ private:
     // The budget is exceeded only while all that is in it is pinned, as the tiles of the brushes around this one are.
     bool hasRoomForTile(const gphFormat_t& format) const {
         const gphMemMgr& memory = state_.memMgr();
-        const uint64_t size = format.storageSize(uint32_t(tileRect_.width()), uint32_t(tileRect_.height()));
-        const uint64_t areaSize = format.storageSize(uint32_t(fill_.area.width()), uint32_t(fill_.area.height()));
+        const uint64_t size = format.storageSize(tileRect_);
+        const uint64_t areaSize = format.storageSize(fill_.area);
         return size <= areaSize || (size <= memory.budget() / kTilesPerBudget && memory.used() <= memory.budget());
     }
 
