@@ -1,5 +1,4 @@
 #include "common/cmnByteView.h"
-#include "common/cmnOwnership.h"
 #include "output/cimMedia.h"
 #include "output/cimOutBmp.h"
 #include "platform/palHost.h"
@@ -135,11 +134,16 @@ TEST(cimBand, AModuleThatLendsMemoryHasItBackWithTheBand) {
     EXPECT_EQ(run(false, false), "init band deinit");
 }
 
-TEST(cimOutBmp, WritesEachSideAsAWholeSheetInThePagesOrientation) {
+class BmpOutput : public testing::Test {
+protected:
+    BmpOutput() { palHostSet({.tempFolder = folder.path().c_str()}); }
+    ~BmpOutput() override { palHostSet({}); }
+
     const testFolder folder;
-    const cmnScopeExit restore([] { palHostSet({}); });
-    palHostSet({.tempFolder = folder.path().c_str()});
     testPrint print;
+};
+
+TEST_F(BmpOutput, WritesEachSideAsAWholeSheetInThePagesOrientation) {
     uint32_t bands = 0;
     print.makeOut = [&](cfgBase& settings) { return std::make_unique<cimOutBmp>(settings, bands); };
     print.settings.resolutionX = print.settings.resolutionY = 192;
@@ -158,11 +162,7 @@ TEST(cimOutBmp, WritesEachSideAsAWholeSheetInThePagesOrientation) {
     EXPECT_THAT(print.log, HasSubstr("Out module failed on band delivery; err: 6"));
 }
 
-TEST(cimOutBmp, FileNamesFollowTheJobNumberAndTheBandCounter) {
-    const testFolder folder;
-    const cmnScopeExit restore([] { palHostSet({}); });
-    palHostSet({.tempFolder = folder.path().c_str()});
-    testPrint print;
+TEST_F(BmpOutput, FileNamesFollowTheJobNumberAndTheBandCounter) {
     uint32_t bands = 5;
     print.makeOut = [&](cfgBase& settings) {
         auto out = std::make_unique<cimOutBmp>(settings, bands);
