@@ -50,7 +50,7 @@ public:
         const Preservation preservation = destination ? preservationFor(from, destination->header()) : Preservation{};
         const unsigned sourceChannels = addSource(source, preservation.sourceCopies());
         if (destination) {
-            addDestination(from, *destination, preservation.neutrals, isLast);
+            addDestination(source, *destination, preservation.neutrals, isLast);
             addPreservation(preservation, {from.colorSpace, sourceChannels}, *destination);
         }
     }
@@ -204,14 +204,20 @@ private:
         }
     }
 
-    void addVersionAdapter(uint32_t from, uint32_t to) {
-        if (state_.intent == cmmIntent_t::Perceptual && from != 0 && to != 0 &&
-            (from >= kCmmVersion4) != (to >= kCmmVersion4)) {
-            appendInXyz(cmmKernelStage(to >= kCmmVersion4 ? cmmBlackPointAdd : cmmBlackPointRemove, kReferenceBlack));
+    // Only tables aim at the reference medium: curves and WCS data have their black at zero in either version.
+    bool hasReferenceBlack(const cmmProfile& profile, cmmDirection_t direction) const {
+        return profile.header().version >= kCmmVersion4 && !usesWcs(profile) && lutTagOf(profile, direction);
+    }
+
+    void addBlackAdapter(const cmmProfile& source, const cmmProfile& destination) {
+        const bool to = hasReferenceBlack(destination, Inverse);
+        const bool haveVersions = source.header().version != 0 && destination.header().version != 0;
+        if (state_.intent == cmmIntent_t::Perceptual && haveVersions && to != hasReferenceBlack(source, Forward)) {
+            appendInXyz(cmmKernelStage(to ? cmmBlackPointAdd : cmmBlackPointRemove, kReferenceBlack));
         }
     }
 
-    void addDestination(const cmmIccHeader_t& from, const cmmProfile& destination, bool carriesLab, bool isLast) {
+    void addDestination(const cmmProfile& source, const cmmProfile& destination, bool carriesLab, bool isLast) {
         const cmmIccHeader_t& to = destination.header();
         if (flags_.has(cmmWorldFlag::GamutWarning)) {
             convertTo(kCmmLab);
@@ -224,7 +230,7 @@ private:
             return;
         }
         if (!usesWcs(destination)) {
-            addVersionAdapter(from.version, to.version);
+            addBlackAdapter(source, destination);
             addMediaStages(destination, Inverse);
         }
         if (carriesLab) {

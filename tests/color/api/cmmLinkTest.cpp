@@ -129,6 +129,8 @@ cmmProfile tableProfile(const cmmTag_t& table, cmmSignature_t space = kCmmRgb) {
     return withTag(bare(kCmmInputClass, space), cmnTag("A2B0"), table);
 }
 
+cmmProfile twoWayTableProfile() { return withTag(tableProfile(forwardElements()), cmnTag("B2A0"), inverseElements()); }
+
 const cmmProfile& xyzSpace() {
     static const cmmProfile kProfile = cmmSpaceProfileCreate(kCmmXyz);
     return kProfile;
@@ -159,7 +161,7 @@ TEST(cmmLink, OneDeviceInEveryStoredFormGivesItsFormula) {
 }
 
 TEST(cmmLink, DestinationsRunBackwards) {
-    const cmmProfile space = withTag(tableProfile(forwardElements()), cmnTag("B2A0"), inverseElements());
+    const cmmProfile space = twoWayTableProfile();
     for (const cmmProfile& destination :
          {matrixProfile(), space, withHeader(space, [](auto& header) { header.profileClass = kCmmSpaceClass; })}) {
         EXPECT_THAT(through({matrixProfile(), destination}, {200, 30, 90}, Saturation), testNear({200, 30, 90}, 0.05f));
@@ -169,13 +171,12 @@ TEST(cmmLink, DestinationsRunBackwards) {
     EXPECT_THAT(through({testBuiltIn("sGray.icm"), labGray}, {118.9f}), testNear({127.5f}, 0.05f));
 }
 
-TEST(cmmLink, MediaWhiteBlackPointAndVersionAdapters) {
+TEST(cmmLink, MediaWhiteAndBlackPoint) {
     const auto onMedia = [](cmmSignature_t profileClass) {
         return withTag(withTag(matrixProfile(profileClass), cmnTag("wtpt"), cmmTagXyz({0.8, 0.8, 0.4})), cmnTag("bkpt"),
                        cmmTagXyz({0.9642 / 4, 0.25, 0.8249 / 4}));
     };
     const cmmProfile printer = onMedia(kCmmOutputClass);
-    const cmmProfile version4 = withHeader(matrixProfile(), [](auto& header) { header.version = 0x04200000; });
     const testLevels white(3, 255), black(3, 0), half(3, 127.5f), d50(kCmmD50.begin(), kCmmD50.end());
     const cmmWorldFlags compensate = cmmWorldFlag::BlackPointCompensation;
 
@@ -185,8 +186,23 @@ TEST(cmmLink, MediaWhiteBlackPointAndVersionAdapters) {
     EXPECT_THAT(through({printer, xyzSpace()}, half, Relative, compensate), testNear(black, 0.01f));
     EXPECT_THAT(through({matrixProfile(), printer}, black, Relative, compensate), testNear(half, 0.02f));
     EXPECT_THAT(through({matrixProfile(), printer}, black, Relative), testNear(black, 0.01f));
-    EXPECT_THAT(through({matrixProfile(), version4}, black, cmmIntent_t{7}), testNear(testLevels(3, 15.04f), 0.03f));
-    EXPECT_THAT(through({version4, matrixProfile(), xyzSpace()}, testLevels(3, 15.04f)), testNear(black, 0.01f));
+}
+
+TEST(cmmLink, OnlyTheTablesOfVersion4HaveTheReferenceBlack) {
+    const auto version4 = [](const cmmProfile& profile) {
+        return withHeader(profile, [](auto& header) { header.version = 0x04200000; });
+    };
+    const cmmProfile matrix = matrixProfile();
+    const cmmProfile table = version4(twoWayTableProfile());
+    const testLevels black(3, 0), referenceBlack(3, 15.04f);
+    for (const cmmProfile& other : {matrix, version4(matrix), twoWayTableProfile()}) {
+        EXPECT_THAT(through({matrix, other}, black), testNear(black, 0.01f));
+        EXPECT_THAT(through({other, matrix}, referenceBlack), testNear(referenceBlack, 0.01f));
+        EXPECT_THAT(through({other, table}, black, cmmIntent_t{7}), testNear(referenceBlack, 0.03f));
+        EXPECT_THAT(through({table, other, xyzSpace()}, referenceBlack), testNear(black, 0.01f));
+    }
+    EXPECT_THAT(through({table, table}, referenceBlack), testNear(referenceBlack, 0.01f));
+    EXPECT_THAT(through({matrix, table}, black, Relative), testNear(black, 0.01f));
 }
 
 TEST(cmmLink, LinksAndAbstractProfilesInAList) {
@@ -240,8 +256,7 @@ TEST(cmmLink, ProfilesThatCannotServeAreRefused) {
 
 TEST(cmmLink, DamagedProfilesEndInAWorldOrAnError) {
     std::minstd_rand random;
-    const cmmProfile table = withTag(tableProfile(forwardElements()), cmnTag("B2A0"), inverseElements());
-    for (const std::vector<uint8_t>& whole : {testWritten(matrixProfile()), testWritten(table)}) {
+    for (const std::vector<uint8_t>& whole : {testWritten(matrixProfile()), testWritten(twoWayTableProfile())}) {
         for (size_t size = 1; size < whole.size(); size += 7) {
             const std::vector<uint8_t> cut(whole.begin(), whole.begin() + size);
             EXPECT_EQ(testWorld(testMemory(cut), testMemory(whole)).result, VNX_ERR_CMMPROFILE);
