@@ -1,23 +1,19 @@
 #include "color/api/cmmWorld.h"
 
 #include "color/api/cmmLinkTexts.h"
-#include "color/core/spaces/cmmKernels.h"
 
 namespace {
 
-// Where the real colours of an encoding lie; null for all over its scale.
-const cmmXformBounds_t* cmmXformInputRange(const cmmLinkState_t& state) {
-    constexpr float kZero = 4096 / 257.0f;
-    constexpr float kOne = 12288 / 257.0f;
-    static constexpr cmmXformBounds_t kScrgb = {{kZero, kZero, kZero}, {kOne, kOne, kOne}};
-    static constexpr cmmXformBounds_t kXyz = {{0, 0, 0}, kCmmD50};
-    static constexpr cmmXformBounds_t kYxy = {{0, 0, 0}, {kCmmXyzOne, 255, 255}};
-    switch (state.inputSpace) {
-        case kCmmScrgb: return state.space != kCmmScrgb ? &kScrgb : nullptr;
-        case kCmmXyz: return &kXyz;
-        case kCmmYxy: return &kYxy;
-        default: return nullptr;
+// Where the real colours of an encoding of linear light lie; none for the others.
+std::vector<cmmInputRange_t> cmmXformInputRange(const cmmLinkState_t& state, cmmWorldFlags flags) {
+    const cmmSignature_t space = flags.has(cmmWorldFlag::FullInputRange) ? 0 : state.inputSpace;
+    if (space == kCmmScrgb && state.space != kCmmScrgb) {
+        return std::vector(3, cmmInputRange_t(4096, 12288));
     }
+    if (space == kCmmXyz) {
+        return {{0, 31595}, {0, 32768}, {0, 27030}};  // up to D50
+    }
+    return space == kCmmYxy ? std::vector<cmmInputRange_t>{{0, 65535}, {}, {}} : std::vector<cmmInputRange_t>();
 }
 
 unsigned qualityOf(cmmWorldFlags flags) {
@@ -30,8 +26,7 @@ cmmWorld_t::cmmWorld_t(cmmProfileList_t profiles, std::span<const cmmIntent_t> i
     : cmmWorld_t(cmmLinkBuild(profiles, intents, flags), profiles, flags) {}
 
 cmmWorld_t::cmmWorld_t(cmmLinkState_t state, cmmProfileList_t profiles, cmmWorldFlags flags)
-    : xform_(state.chain, qualityOf(flags),
-             flags.has(cmmWorldFlag::FullInputRange) ? nullptr : cmmXformInputRange(state)) {
+    : xform_(state.chain, qualityOf(flags), cmmXformInputRange(state, flags)) {
     const cmmIccHeader_t& first = profiles.front()->header();
     link_.setHeader({.cmmType = first.cmmType,
                      .version = kCmmVersion2,

@@ -1,6 +1,7 @@
 #include "color/transform/cmmLut.h"
 
 #include "color/core/icc/cmmTag.h"
+#include "color/core/spaces/cmmKernels.h"
 #include "color/core/stages/cmmClut.h"
 #include "color/transform/cmmLutKernels.h"
 
@@ -14,6 +15,19 @@ unsigned cmmLutGridSize(unsigned inputs, unsigned quality) {
         size = (size - 1) / 2 + 1;
     }
     return size;
+}
+
+cmmInputRange_t::cmmInputRange_t(uint16_t black, uint16_t white) : black_(black) {
+    for (double code = 0; code <= white - black; ++code) {
+        places_.push_back(static_cast<uint16_t>(cmmSrgbEncode(code / (white - black)) * 257 + 0.5));
+    }
+}
+
+float cmmInputRange_t::levelAt(float place) const {
+    if (places_.empty()) {
+        return place;
+    }
+    return static_cast<float>((black_ + cmmSrgbDecode(place) * static_cast<double>(places_.size() - 1)) / 257);
 }
 
 template <class Sample>

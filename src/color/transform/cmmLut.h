@@ -6,16 +6,23 @@
 
 #include "color/core/cmmPixelBuffer.h"
 
-// The part of an input's 16-bit scale that a grid spans.
-struct cmmInputRange_t {
-    uint16_t low = 0;
-    uint16_t high = 65535;
+// The part of an input's 16-bit scale that a grid spans: all of it evenly, or a range of linear light, whose points
+// lie evenly on the sRGB curve so that dark colours have their share of them.
+class cmmInputRange_t {
+public:
+    cmmInputRange_t() = default;
+    cmmInputRange_t(uint16_t black, uint16_t white);
 
-    // Stretches the range over the whole scale.
-    constexpr uint32_t map(uint32_t x) const {
-        return x <= low ? 0 : x >= high ? 65535 : (x - low) * 65535 / static_cast<uint32_t>(high - low);
+    // From the input's scale to the grid's, 0 to 65535.
+    uint32_t map(uint32_t x) const {
+        return places_.empty() ? x : places_[std::clamp<uint32_t>(x, black_, black_ + places_.size() - 1) - black_];
     }
-    constexpr bool isFull() const { return low == 0 && high == 65535; }
+    // From the grid's scale to the input's, both 0..255.
+    float levelAt(float place) const;
+
+private:
+    uint32_t black_ = 0;
+    std::vector<uint16_t> places_;  // of the codes from black to white
 };
 
 // Where a sample lies along one input of a grid.

@@ -135,8 +135,7 @@ private:
         if constexpr (sizeof(In) == 1) {
             return bytePlaces_[input * 256 + sample];
         } else {
-            const cmmInputRange_t& range = lut_.range(input);
-            return lut_.placeOf(input, range.isFull() ? sample : range.map(sample));
+            return lut_.placeOf(input, lut_.range(input).map(sample));
         }
     }
 

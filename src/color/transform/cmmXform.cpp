@@ -4,15 +4,6 @@
 
 namespace {
 
-std::vector<cmmInputRange_t> inputRanges(unsigned inputs, const cmmXformBounds_t* bounds) {
-    std::vector<cmmInputRange_t> ranges;
-    for (unsigned k = 0; bounds && inputs > 1 && inputs < 4 && k < inputs; ++k) {
-        ranges.push_back(
-            {cmnSaturate<uint16_t>(bounds->low[k] * 257.0f), cmnSaturate<uint16_t>(bounds->high[k] * 257.0 + 0.99999)});
-    }
-    return ranges;
-}
-
 // Fills a one-input table, whose points lie evenly over 0..255.
 template <class Sample, class Quantise>
 void sampleCurve(cmmFunctor& chain, cmmLut_t<Sample>& lut, Quantise quantise) {
@@ -40,10 +31,7 @@ bool holds(const cmmPixelBuffer_t& buffer, unsigned channels) {
 
 }  // namespace
 
-cmmXform_t::cmmXform_t(cmmFunctor& chain, unsigned quality, const cmmXformBounds_t* bounds)
-    : cmmXform_t(chain, quality, inputRanges(chain.inputs(), bounds)) {}
-
-cmmXform_t::cmmXform_t(cmmFunctor& chain, unsigned quality, const std::vector<cmmInputRange_t>& ranges)
+cmmXform_t::cmmXform_t(cmmFunctor& chain, unsigned quality, std::span<const cmmInputRange_t> ranges)
     : lut8_(chain.inputs(), chain.outputs(), quality, ranges),
       lut16_(chain.inputs(), chain.outputs(), quality, ranges) {
     inputs() == 1 ? _sampleCurves(chain) : _sampleGrids(chain);
@@ -56,19 +44,13 @@ void cmmXform_t::_sampleCurves(cmmFunctor& chain) {
 }
 
 void cmmXform_t::_sampleGrids(cmmFunctor& chain) {
-    std::vector<float> lows;
-    std::vector<float> spans;
-    for (unsigned k = 0; k < inputs(); ++k) {
-        lows.push_back(cmmSampleToFloat(lut16_.range(k).low));
-        spans.push_back((cmmSampleToFloat(lut16_.range(k).high) - lows[k]) / 255);
-    }
     std::vector<float> input(inputs());
     std::vector<float> color(outputs());
     auto narrow = lut8_.samples().begin();
     auto wide = lut16_.samples().begin();
     cmmGridForEach(std::vector(inputs(), lut16_.gridSize()), [&](cmmInput_t point) {
-        for (size_t k = 0; k < input.size(); ++k) {
-            input[k] = lows[k] + spans[k] * point[k];
+        for (unsigned k = 0; k < inputs(); ++k) {
+            input[k] = lut16_.range(k).levelAt(point[k]);
         }
         chain.evaluate(input, color);
         for (const float level : color) {

@@ -3,18 +3,12 @@
 #include "color/core/stages/cmmFunctor.h"
 #include "color/transform/cmmLut.h"
 
-// The part of each input's scale, 0..255, that is worth sampling.
-struct cmmXformBounds_t {
-    std::array<float, 3> low;
-    std::array<float, 3> high;
-};
-
 // A compiled transform: a chain of stages sampled into an 8-bit and a 16-bit table on the same grid. It never
 // changes, so any number of threads may apply it at once.
 class cmmXform_t {
 public:
-    // The bounds count only for two or three inputs. Fails as cmmLut_t does.
-    cmmXform_t(cmmFunctor& chain, unsigned quality, const cmmXformBounds_t* bounds = nullptr);
+    // Fails as cmmLut_t does.
+    cmmXform_t(cmmFunctor& chain, unsigned quality, std::span<const cmmInputRange_t> ranges = {});
 
     unsigned inputs() const { return lut16_.inputs(); }
     unsigned outputs() const { return lut16_.outputs(); }
@@ -30,8 +24,6 @@ public:
     cmmDigest_t digest() const;
 
 private:
-    cmmXform_t(cmmFunctor& chain, unsigned quality, const std::vector<cmmInputRange_t>& ranges);
-
     void _sampleCurves(cmmFunctor& chain);
     void _sampleGrids(cmmFunctor& chain);
 

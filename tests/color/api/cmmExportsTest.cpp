@@ -51,6 +51,33 @@ TEST(cmmBuiltIns, TheLinksHaveTheSrgbCurve) {
     EXPECT_EQ(toLinear.world->outputSpace, cmnTag("RGBd"));
 }
 
+TEST(cmmBuiltIns, GreysOfLinearLightAreTrueDownToBlack) {
+    const std::vector<uint8_t> xyz = testWritten(cmmSpaceProfileCreate(kCmmXyz));
+    const std::vector<uint8_t> yxy = testWritten(cmmSpaceProfileCreate(kCmmYxy));
+    const VnxDataSource_t srgb = testResource("sRGB.icm");
+    const struct {
+        testWorld world;
+        testLevels black, white;
+        float tolerance = 1;
+    } kCases[] = {
+        {{testResource("scRGB.icm"), srgb}, testLevels(3, 4096), testLevels(3, 12288)},
+        {testWorld(testResource("scRGB-sRGB.cw", "ColorWorlds")), testLevels(3, 4096), testLevels(3, 12288)},
+        {{testMemory(xyz), srgb}, {0, 0, 0}, {31594, 32768, 27030}},
+        // The chromaticity of white lies between the points of the table.
+        {{testMemory(yxy), srgb}, {0, 22661, 23502}, {65535, 22661, 23502}, 7},
+    };
+    for (const auto& [world, black, white, tolerance] : kCases) {
+        for (int level = 0; level < 256; ++level) {
+            const float v = float(level) / 255;
+            const float light = v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f);
+            testLevels grey(3);
+            std::ranges::transform(black, white, grey.begin(),
+                                   [=](float from, float to) { return std::lerp(from, to, light) + 0.5f; });
+            ASSERT_THAT(world.convert(grey, kWide), testNear(testLevels(3, float(level)), tolerance));
+        }
+    }
+}
+
 TEST(cmmBuiltIns, TheSrgbProfileIsTheSrgbEncoding) {
     cmmSequence chain = testChain({cmmSpaceProfileCreate(kCmmSrgb), testBuiltIn("sRGB.icm")});
     for (const testLevels& color : {testLevels{255, 0, 0}, {3, 250, 128}, {60, 10, 200}}) {

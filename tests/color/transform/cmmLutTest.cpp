@@ -74,14 +74,24 @@ uint64_t weightedSum(const cmmLut_t<Sample>& lut, const std::vector<uint64_t>& v
     return sum;
 }
 
+// Input 1 of these tables takes linear light between two codes.
+constexpr uint16_t kBlack = 4096;
+constexpr uint16_t kWhite = 50000;
+
+bool hasRange(unsigned inputs) { return inputs == 2 || inputs == 3; }
+
+uint64_t srgbCurve(uint64_t sample) {
+    const double light = std::clamp((double(sample) - kBlack) / (kWhite - kBlack), 0.0, 1.0);
+    return uint64_t(65535 * (light < 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055) + 0.5);
+}
+
 template <class Sample>
 uint64_t expected(const cmmLut_t<Sample>& lut, const Image& source, uint32_t x, uint32_t y, unsigned output,
                   bool wide) {
     std::vector<uint64_t> values;
     for (unsigned k = 0; k < lut.inputs(); ++k) {
-        const int64_t sample = source.sample(x, y, k) * (source.buffer.sampleSize() == 1 ? 257 : 1);
-        const auto [low, high] = lut.range(k);
-        values.push_back(std::clamp<int64_t>((sample - low) * 65535 / (high - low), 0, 65535) >> (16 - lut.kBits));
+        const uint64_t sample = source.sample(x, y, k) * (source.buffer.sampleSize() == 1 ? 257 : 1);
+        values.push_back((k == 1 && hasRange(lut.inputs()) ? srgbCurve(sample) : sample) >> (16 - lut.kBits));
     }
     if (lut.inputs() == 1) {
         const auto point = [&](uint64_t i) -> int64_t { return lut.samples()[i * lut.outputs() + output]; };
@@ -103,9 +113,9 @@ void checkKernels(unsigned sourceSize, unsigned destinationSize) {
     std::minstd_rand random;
     for (unsigned inputs = 1; inputs <= 5; ++inputs) {
         for (unsigned outputs = 1; outputs <= 5; ++outputs) {
-            std::vector<cmmInputRange_t> ranges(inputs == 2 || inputs == 3 ? inputs : 0);
+            std::vector<cmmInputRange_t> ranges(hasRange(inputs) ? inputs : 0);
             if (!ranges.empty()) {
-                ranges[1] = {4096, 50000};
+                ranges[1] = {kBlack, kWhite};
             }
             cmmLut_t<Sample> lut(inputs, outputs, 1 + (inputs + outputs) % 3, ranges);
             std::ranges::generate(lut.samples(), [&] { return Sample(random() % 4 ? random() >> 8 : ~0u); });

@@ -44,19 +44,19 @@ void linearRgbToXyz(const cmmVector3_t& rgb, float* out, const cmmXyz_t& white) 
     cmmStore({xyz[0] * white[0], xyz[1] * white[1], xyz[2] * white[2]}, out);
 }
 
-double srgbEncode(double linear) {
-    return linear < kSrgbKnee ? 255 * 12.92 * linear : 269.025 * std::pow(linear, 1 / 2.4) - 14.025;
-}
-
-double srgbDecode(double value) {
-    return value < 255 * 12.92 * kSrgbKnee ? value / (255 * 12.92) : std::pow((value + 14.025) / 269.025, 2.4);
-}
-
 float scrgbEncode(double linear) { return static_cast<float>((8192 * linear + 4096) * 255 / 65535); }
 
 double scrgbDecode(double channel) { return (channel * 65535 / 255 - 4096) / 8192; }
 
 }  // namespace
+
+double cmmSrgbEncode(double linear) {
+    return linear < kSrgbKnee ? 255 * 12.92 * linear : 269.025 * std::pow(linear, 1 / 2.4) - 14.025;
+}
+
+double cmmSrgbDecode(double value) {
+    return value < 255 * 12.92 * kSrgbKnee ? value / (255 * 12.92) : std::pow((value + 14.025) / 269.025, 2.4);
+}
 
 void cmmXyzToLab(const float* in, float* out, const cmmXyz_t& white) {
     const float fx = labCompress(in[0] / white[0]);
@@ -141,12 +141,12 @@ void cmmYxyToXyz(const float* in, float* out) {
 void cmmXyzToSrgb(const float* in, float* out, const cmmXyz_t& white) {
     const cmmVector3_t linear = cmmMultiply(kXyzToSrgb, dividedByWhite(in, white));
     for (unsigned c = 0; c < 3; ++c) {
-        out[c] = cmmClampLevel(static_cast<float>(srgbEncode(linear[c])));
+        out[c] = cmmClampLevel(static_cast<float>(cmmSrgbEncode(linear[c])));
     }
 }
 
 void cmmSrgbToXyz(const float* in, float* out, const cmmXyz_t& white) {
-    linearRgbToXyz({srgbDecode(in[0]), srgbDecode(in[1]), srgbDecode(in[2])}, out, white);
+    linearRgbToXyz({cmmSrgbDecode(in[0]), cmmSrgbDecode(in[1]), cmmSrgbDecode(in[2])}, out, white);
 }
 
 void cmmXyzToScrgb(const float* in, float* out, const cmmXyz_t& white) {

@@ -37,6 +37,10 @@ void cmmYccToSrgb(const float* in, float* out);
 void cmmSrgbToScrgb(const float* in, float* out);
 void cmmScrgbToSrgb(const float* in, float* out);
 
+// The sRGB curve, from linear light of 0..1 to 0..255 and back.
+double cmmSrgbEncode(double linear);
+double cmmSrgbDecode(double value);
+
 struct cmmScaleParams_t {
     cmmXyz_t white;
     cmmXyz_t black;
