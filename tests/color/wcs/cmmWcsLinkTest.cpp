@@ -13,6 +13,7 @@ using enum cmmStatus_t;
 
 // sRGB's primaries under D65, the white's Y being 100.
 constexpr cmmMatrix3_t kRgbToXyz = {{{41.24, 35.76, 18.05}, {21.26, 71.52, 7.22}, {1.93, 11.92, 95.05}}};
+constexpr cmmMatrix3_t kRgbToD50 = cmmCompose(cmmWhiteAdaptMatrix({95.05, 100, 108.9}, {96.42, 100, 82.49}), kRgbToXyz);
 const testLevels kColors[] = {{255, 255, 255}, {200, 30, 90}, {40, 220, 140}, {128, 128, 128}, {20, 60, 250}};
 
 std::string xyzAttributes(const cmmVector3_t& xyz) { return cmnFormat("X='%f' Y='%f' Z='%f'", xyz[0], xyz[1], xyz[2]); }
@@ -66,7 +67,7 @@ std::vector<uint8_t> iccDisplay(Curve curveOf) {
     profile.setHeader(
         {.version = kCmmVersion2, .profileClass = kCmmDisplayClass, .colorSpace = kCmmRgb, .pcs = kCmmXyz});
     for (unsigned c = 0; c < 3; ++c) {
-        profile.putTag(kCmmColorantTags[c], cmmTagXyz(cmmTranspose(kRgbToXyz)[c]));
+        profile.putTag(kCmmColorantTags[c], cmmTagXyz(cmmTranspose(kRgbToD50)[c]));
         profile.putTag(kCmmRgbCurveTags[c], curveOf(c));
     }
     return testWritten(profile);
@@ -111,32 +112,66 @@ TEST(cmmWcsLink, TheDisplayModelGivesItsMeasurementsAndInvertsThem) {
     cmmSequence forward = wcsChain({profile, cmmSpaceProfileCreate(kCmmXyz)});
     cmmSequence roundTrip = wcsChain({profile, profile});
     for (const testLevels& rgb : kColors) {
-        const auto [x, y, z] = display(rgb);
+        const auto [x, y, z] = cmmMultiply(kRgbToD50, cmmMultiply(cmmInvert(kRgbToXyz), display(rgb)));
         EXPECT_THAT(testEvaluate(forward, rgb), testNear({float(x * 1.275), float(y * 1.275), float(z * 1.275)}, 0.4f));
         EXPECT_THAT(testEvaluate(roundTrip, rgb), testNear(rgb, 0.01f));
     }
 }
 
-TEST(cmmWcsLink, VirtualSrgbEqualsTheBuiltInConversion) {
-    const cmmProfile profile = testWcsProfile({kVirtualSrgb});
-    const cmmProfile lab = cmmSpaceProfileCreate(kCmmLab);
-    cmmSequence builtIn = testChain({cmmSpaceProfileCreate(kCmmSrgb), lab});
-    cmmSequence forward = wcsChain({profile, lab});
-    cmmSequence inverse = wcsChain({lab, profile});
-    for (const testLevels& rgb : kColors) {
-        EXPECT_THAT(testEvaluate(forward, rgb), testNear(testEvaluate(builtIn, rgb), 0.05f));
-        EXPECT_THAT(testEvaluate(inverse, testEvaluate(builtIn, rgb)), testNear(rgb, 0.3f));
+std::string appearance(const std::string& conditions) {
+    return testElement("cam:ColorAppearanceModel",
+                       testElement("cam:ViewingConditions", testElement("cam:WhitePointName", "D65") + conditions));
+}
+
+float linearOf(float level) {
+    const float v = level / 255;
+    return 255 * (v <= 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f));
+}
+
+TEST(cmmWcsLink, ADeviceWithTheSrgbPrimariesEqualsSrgbBothWays) {
+    // Some profiles state the slope of the toe, others its reciprocal.
+    const std::string reciprocal = virtualDevice(
+        "<cdm:GammaOffsetGainLinearGain Gamma='2.4' Offset='0.0521327' Gain='0.9478673' LinearGain='12.92' "
+        "TransitionPoint='0.04045'/>");
+    const std::string linearDisplay = Display{{1, 1, 1}, 0}.document();
+    const struct {
+        std::vector<std::string> documents;
+        bool isLinear = false;
+    } kCases[] = {
+        {.documents = {kVirtualSrgb}},
+        {.documents = {reciprocal}},
+        {.documents = {reciprocal, appearance("")}},
+        {.documents = {linearDisplay}, .isLinear = true},
+        {.documents = {linearDisplay, appearance("")}, .isLinear = true},
+    };
+    const testLevels kLevels[] = {{255, 255, 255}, {128, 128, 128}, {14, 14, 14}, {8, 8, 8},   {2, 2, 2},
+                                  {0, 0, 0},       {255, 0, 0},     {0, 255, 0},  {0, 0, 255}, {200, 30, 90}};
+    const cmmProfile srgb = testBuiltIn("sRGB.icm");
+    for (const auto& c : kCases) {
+        const cmmProfile profile = testWcsProfile(c.documents);
+        for (const uint32_t intent : {0, 1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << &c - kCases << ", intent " << intent);
+            cmmSequence forward = wcsChain({profile, srgb}, cmmIntent_t{intent});
+            cmmSequence inverse = wcsChain({srgb, profile}, cmmIntent_t{intent});
+            for (const testLevels& rgb : kLevels) {
+                testLevels device = rgb;
+                if (c.isLinear) {
+                    std::ranges::transform(rgb, device.begin(), linearOf);
+                }
+                EXPECT_THAT(testEvaluate(forward, device), testNear(rgb, 1));
+                EXPECT_THAT(testEvaluate(inverse, rgb), testNear(device, 1));
+            }
+        }
     }
-    EXPECT_EQ(testStatusOf([&] { wcsChain({testWcsProfile({virtualDevice("")}), lab}); }), BadArgument);
+    EXPECT_EQ(testStatusOf([&] { wcsChain({testWcsProfile({virtualDevice("")}), srgb}); }), BadArgument);
 }
 
 TEST(cmmWcsLink, ACameraIsFittedAndHasNoInverse) {
-    const cmmMatrix3_t matrix = cmmCompose(cmmWhiteAdaptMatrix({95.05, 100, 108.9}, {96.42, 100, 82.49}), kRgbToXyz);
     const auto camera = [&](unsigned gridSize) {
         std::string samples;
         cmmGridForEach(std::vector(3, gridSize), [&](cmmInput_t rgb) {
             samples += sampleOf(rgb, [&](cmmInput_t) {
-                return cmmMultiply(matrix, {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255});
+                return cmmMultiply(kRgbToD50, {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255});
             });
         });
         return testWcsProfile({testDeviceModel("cdm:CameraDevice", testElement("cdm:ColorSamples", samples))});
@@ -148,7 +183,7 @@ TEST(cmmWcsLink, ACameraIsFittedAndHasNoInverse) {
     // A linear camera is shaped with the exponent 2 and back with 1.2 / 2, which are not quite each other's inverse.
     const auto shape = [](double t, double q) { return (std::pow(t, 2 * q) + 1 - std::pow(1 - t, 2 / q)) / 2; };
     for (const testLevels& rgb : kColors) {
-        const double y = cmmMultiply(matrix, {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255})[1] / 100;
+        const double y = cmmMultiply(kRgbToD50, {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255})[1] / 100;
         EXPECT_NEAR(testEvaluate(forward, rgb)[1], 127.5 * shape(shape(std::min(y, 1.0), 2), 0.6), 1);
     }
     EXPECT_EQ(testStatusOf([&] { wcsChain({camera(3), xyz}); }), Underdetermined);
@@ -156,16 +191,9 @@ TEST(cmmWcsLink, ACameraIsFittedAndHasNoInverse) {
     EXPECT_EQ(testStatusOf([&] { wcsChain({xyz, camera(4)}); }), UnsupportedKind);
 }
 
-// A program that answers every colour with one of its stimuli.
-std::string constantMapping(const std::string& baseline, const std::string& stimulus) {
-    return testGamutMapModel(baseline,
-                             testElement("zel:GamutMappingConfiguration",
-                                         testProcedure(testValue({0, 0, 0}, stimulus), "StimulusCodes='Lab'")));
-}
-
 TEST(cmmWcsLink, TheProgramOfTheIntentRunsWithMeasuredStimuli) {
     const cmmProfile display = testWcsProfile(
-        {kVirtualSrgb, constantMapping("SGCK", "DstMagenta"), constantMapping("HPMinCD_Relative", "SrcRed")});
+        {kVirtualSrgb, testConstantMapping("SGCK", "DstMagenta"), testConstantMapping("HPMinCD_Relative", "SrcRed")});
     const cmmProfile press = testBuiltIn("swop.icm");
     const auto mapped = [&](cmmIntent_t intent) {
         cmmSequence chain = wcsChain({press, display}, intent);
@@ -187,15 +215,19 @@ TEST(cmmWcsLink, TheProgramOfTheIntentRunsWithMeasuredStimuli) {
     EXPECT_THAT(testEvaluate(chain, {1, 2, 3}), testNear({255, 0, 0}, 1));
 }
 
-TEST(cmmWcsLink, AnAppearanceModelAdaptsToItsWhiteAndMisplacedDocumentsAreRefused) {
-    const std::string appearance =
-        testElement("cam:ColorAppearanceModel",
-                    testElement("cam:ViewingConditions", "<cam:WhitePoint X='95.05' Y='100' Z='108.9'/>" +
-                                                             testElement("cam:DegreeOfAdaptation", "1")));
+TEST(cmmWcsLink, AnAppearanceModelIsUndoneOnTheWayBackAndMisplacedDocumentsAreRefused) {
+    const std::string dim = appearance(testElement("cam:Surround", "Dim"));
     const cmmProfile jab = cmmSpaceProfileCreate(kCmmJab);
     const std::string display = Display{{2.2, 2.2, 2.2}, 0}.document();
-    cmmSequence chain = wcsChain({testWcsProfile({display, appearance}), jab});
-    EXPECT_THAT(testEvaluate(chain, {255, 255, 255}), testNear({255, 128, 128}, 0.2f));
+    const cmmProfile dimDisplay = testWcsProfile({display, dim});
+    cmmSequence forward = wcsChain({dimDisplay, jab});
+    EXPECT_THAT(testEvaluate(forward, {255, 255, 255}), testNear({255, 128, 128}, 0.01f));
+    cmmSequence average = wcsChain({testWcsProfile({display}), jab});
+    EXPECT_GT(testEvaluate(forward, {128, 128, 128})[0], testEvaluate(average, {128, 128, 128})[0] + 10);
+    cmmSequence roundTrip = wcsChain({dimDisplay, dimDisplay});
+    for (const testLevels& rgb : kColors) {
+        EXPECT_THAT(testEvaluate(roundTrip, rgb), testNear(rgb, 0.1f));
+    }
 
     const auto statusWith = [&](const std::string& device, const std::string& second, const std::string& gamutMap) {
         cmmProfile profile = testWcsProfile({display});
@@ -204,8 +236,8 @@ TEST(cmmWcsLink, AnAppearanceModelAdaptsToItsWhiteAndMisplacedDocumentsAreRefuse
         return testStatusOf([&] { wcsChain({profile, jab}); });
     };
     EXPECT_EQ(statusWith(display, display, ""), std::nullopt);
-    EXPECT_EQ(statusWith(appearance, "", ""), NotADeviceModel);
-    EXPECT_EQ(statusWith(display, "", appearance), NotAGamutMapModel);
+    EXPECT_EQ(statusWith(dim, "", ""), NotADeviceModel);
+    EXPECT_EQ(statusWith(display, "", dim), NotAGamutMapModel);
     EXPECT_EQ(statusWith(display, "text", ""), NotAProfile);
     EXPECT_EQ(statusWith("<cdm:ColorDeviceModel/>", "", ""), UnsupportedKind);
 }

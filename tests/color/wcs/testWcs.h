@@ -48,6 +48,13 @@ inline std::string testGamutMapModel(const std::string& baseline, const std::str
                                                 testPlugIn("gmm:PlugInGamutMapModel", plugInData));
 }
 
+// A program that answers every colour with one of its stimuli.
+inline std::string testConstantMapping(const std::string& baseline, const std::string& stimulus) {
+    return testGamutMapModel(baseline,
+                             testElement("zel:GamutMappingConfiguration",
+                                         testProcedure(testValue({0, 0, 0}, stimulus), "StimulusCodes='Lab'")));
+}
+
 inline cmmWcsProfile_t testWcsRead(const std::string& text) {
     const std::vector<uint8_t> bytes = testBytes(text);
     cmmMemStream stream(bytes);

@@ -136,17 +136,6 @@ cmmToneParams_t fitTone(const std::vector<Grey>& greys, const cmmVector3_t& toLi
     return tone.offset >= 0 ? tone : fit(false);
 }
 
-// The same curve multiplied so that it ends at 1.
-cmmToneParams_t normalised(cmmToneParams_t tone) {
-    const double end = tone(1);
-    cmmRequire(std::isnormal(end) && end > 0 && tone.gamma > 0, cmmStatus_t::UnusableData);
-    const double root = std::pow(end, 1.0 / tone.gamma);
-    tone.gain = static_cast<float>(tone.gain / root);
-    tone.offset = static_cast<float>(tone.offset / root);
-    tone.linearGain = static_cast<float>(tone.linearGain / end);
-    return tone;
-}
-
 cmmTag_t curveTag(const cmmToneParams_t& tone, uint32_t version) {
     constexpr unsigned kIntervals = 1024;
     if (version >= kCmmVersion4) {
@@ -166,19 +155,17 @@ cmmTag_t curveTag(const cmmToneParams_t& tone, uint32_t version) {
 cmmDisplayFit_t cmmDisplayModelFit(const cmmDeviceModel_t& device) {
     const Measurements measured = classify(device.samples);
     const cmmVector3_t& white = measured.white;
-    cmmDisplayFit_t fit{cmmPrimariesMatrix(fitPrimaries(measured), {white[0] / 255, white[1] / 255, white[2] / 255})};
+    const cmmMatrix3_t matrix =
+        cmmPrimariesMatrix(fitPrimaries(measured), {white[0] / 255, white[1] / 255, white[2] / 255});
+    cmmDisplayFit_t fit{cmmCompose(cmmWhiteAdaptMatrix(white, cmmVector3(kCmmD50.data())), matrix)};
 
     const bool hasMidGrey =
         std::ranges::any_of(measured.greys, [](const Grey& g) { return g.level > 0 && g.level < 255; });
-    if (std::optional<cmmToneParams_t> tone = cmmToneEntryFind(device.samples); tone && !hasMidGrey) {
-        // A transition point where the power branch starts from nothing marks a flat toe, not a linear one.
-        if (tone->transition * tone->gain + tone->offset < 1e-6f) {
-            tone->transition = 0;
-        }
-        fit.tones.fill(normalised(*tone));
+    if (const auto tone = hasMidGrey ? std::nullopt : cmmToneEntryFind(device.samples)) {
+        fit.tones.fill(*tone);
         return fit;
     }
-    const cmmMatrix3_t inverse = cmmInvert(fit.matrix);
+    const cmmMatrix3_t inverse = cmmInvert(matrix);
     for (unsigned c = 0; c < 3; ++c) {
         fit.tones[c] = fitTone(measured.greys, inverse[c]);
     }
@@ -199,6 +186,6 @@ void cmmDisplayIccTagsWrite(const cmmDeviceModel_t& device, cmmProfile& profile)
         cmmTranspose(cmmScaleColumns(matrix, {ends[0] / whiteY, ends[1] / whiteY, ends[2] / whiteY}));
     for (unsigned c = 0; c < 3; ++c) {
         profile.putTag(kCmmColorantTags[c], cmmTagXyz(colorants[c]));
-        profile.putTag(kCmmRgbCurveTags[c], curveTag(normalised(tones[c]), profile.header().version));
+        profile.putTag(kCmmRgbCurveTags[c], curveTag(cmmToneNormalise(tones[c]), profile.header().version));
     }
 }

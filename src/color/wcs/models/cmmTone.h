@@ -23,7 +23,10 @@ using cmmRgbTones_t = std::array<cmmToneParams_t, 3>;
 
 inline bool cmmIsToneEntry(cmmInput_t deviceValues) { return deviceValues[0] < 0; }
 
-// The parameters of the last tone entry among a display's samples.
+// The same curve multiplied so that it ends at 1. Throws UnusableData when it gives no light there.
+cmmToneParams_t cmmToneNormalise(cmmToneParams_t tone);
+
+// The curve of the last tone entry among a display's samples, normalised. Its toe ends where the power branch starts.
 std::optional<cmmToneParams_t> cmmToneEntryFind(const cmmPointMap& samples);
 
 // Appends the tone curves and then the matrix from linear RGB to XYZ, or their inverses the other way round. An

@@ -20,19 +20,13 @@ cmmVector3_t xyzAt(const cmmPointMap& samples, const std::array<float, 3>& rgb) 
 
 void cmmVirtualModelBuild(cmmSequence& chain, const cmmDeviceModel_t& device, cmmDirection_t direction) {
     const cmmPointMap& samples = device.samples;
-    std::optional<cmmToneParams_t> tone = cmmToneEntryFind(samples);
+    const std::optional<cmmToneParams_t> tone = cmmToneEntryFind(samples);
     cmmRequire(samples.count() == kSampleCount && tone, cmmStatus_t::BadArgument);
 
     const cmmMatrix3_t primaries =
         cmmTranspose({xyzAt(samples, {255, 0, 0}), xyzAt(samples, {0, 255, 0}), xyzAt(samples, {0, 0, 255})});
     const cmmMatrix3_t adaptation = cmmWhiteAdaptMatrix(xyzAt(samples, {255, 255, 255}), cmmVector3(kCmmD50.data()));
 
-    // This model takes the stored transition point as a device value.
-    tone->transition /= 255;
-    if (direction == cmmDirection_t::Inverse && tone->linearGain != 0) {
-        // The inverse leaves the toe where the power branch begins, which need not be where the toe ends.
-        tone->transition = static_cast<float>((*tone)(tone->transition) / tone->linearGain);
-    }
     constexpr double kPerLevel = 1.0 / 255;
     cmmAdditiveStagesAdd(chain, {*tone, *tone, *tone},
                          cmmScaleColumns(cmmCompose(adaptation, primaries), {kPerLevel, kPerLevel, kPerLevel}),

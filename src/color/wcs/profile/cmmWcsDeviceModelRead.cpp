@@ -83,7 +83,8 @@ void cmmWcsSamplesRead(const cmmXmlElement_t& list, const Device& device, cmmPoi
     }
 }
 
-// The tone entry: (-1, gamma, offset) to (gain, linear gain, transition point).
+// The tone entry: (-1, gamma, offset) to (gain, transition point, 0). "LinearGain" is left out: some profiles state the
+// slope of the toe, others its reciprocal, and either follows from the rest.
 void cmmWcsToneRead(const cmmXmlElement_t& element, cmmPointMap& samples) {
     const auto number = [&](std::string_view name, float fallback) {
         return cmmXmlFloat(element.attribute(name), fallback);
@@ -92,8 +93,7 @@ void cmmWcsToneRead(const cmmXmlElement_t& element, cmmPointMap& samples) {
     const float gain = number("Gain", 1);
     const bool isShortForm = element.attributes.size() == 3 || element.attributes.size() == 4;
     const float transition = isShortForm && gain != 0 ? -offset / gain : number("TransitionPoint", 0);
-    samples.append(std::array{-1.0f, number("Gamma", 1), offset},
-                   std::array{gain, number("LinearGain", 1), transition});
+    samples.append(std::array{-1.0f, number("Gamma", 1), offset}, std::array{gain, transition, 0.0f});
 }
 
 void readDisplayData(const cmmXmlElement_t& data, const Device& device, cmmPointMap& samples) {

@@ -67,14 +67,22 @@ void addDeviceStages(cmmSequence& chain, const cmmDeviceModel_t& device, cmmDire
     }
 }
 
-// It is the forward appearance model on both sides of a link. Returns the space that the chain then ends in.
-cmmSignature_t addAppearance(cmmSequence& chain, const cmmWcsModels_t& models, cmmSignature_t space) {
+// Appends the appearance model, between XYZ and Jab. Returns the space that the chain then ends in.
+//
+// The device models adapt their white to D50, and there it has to stay neutral: a second adaptation, or an incomplete
+// one, would put ink on blank paper.
+cmmSignature_t addAppearance(cmmSequence& chain, const cmmWcsModels_t& models, cmmSignature_t space,
+                             cmmDirection_t direction) {
     if (!models.appearance) {
         return space;
     }
-    cmmSpaceConvertBuild(chain, space, kCmmXyz);
-    chain.append(cmmKernelStage(cmmCam02Forward, cmmCam02Prepare(*models.appearance)));
-    return kCmmJab;
+    cmmCam02Conditions_t conditions = *models.appearance;
+    conditions.white = kCmmD50;
+    conditions.degreeOfAdaptation = 1;
+    const cmmCam02Setup_t setup = cmmCam02Prepare(conditions);
+    cmmSpaceConvertBuild(chain, space, direction == Forward ? kCmmXyz : kCmmJab);
+    chain.append(cmmKernelStage(direction == Forward ? cmmCam02Forward : cmmCam02Inverse, setup));
+    return direction == Forward ? kCmmJab : kCmmXyz;
 }
 
 void cmmWcsDeviceForwardBuild(cmmSequence& chain, const cmmWcsModels_t& models, cmmSignature_t space,
@@ -85,16 +93,18 @@ void cmmWcsDeviceForwardBuild(cmmSequence& chain, const cmmWcsModels_t& models, 
     if (models.device) {
         addDeviceStages(chain, *models.device, Forward, intent);
     }
-    cmmSpaceConvertBuild(chain, addAppearance(chain, models, kCmmXyz), space);
+    cmmSpaceConvertBuild(chain, addAppearance(chain, models, kCmmXyz, Forward), space);
 }
 
 void cmmWcsDeviceInverseBuild(cmmSequence& chain, const cmmWcsModels_t& models, cmmSignature_t space,
                               cmmIntent_t intent) {
-    space = addAppearance(chain, models, space);
-    if (models.device) {
-        cmmSpaceConvertBuild(chain, space, models.device->isPrinter() ? kCmmJab : kCmmXyz);
-        addDeviceStages(chain, *models.device, Inverse, intent);
+    space = addAppearance(chain, models, space, Inverse);
+    if (!models.device) {
+        return;
     }
+    const cmmDeviceModel_t& device = *models.device;
+    cmmSpaceConvertBuild(chain, space, device.isPrinter() ? kCmmJab : kCmmXyz);
+    addDeviceStages(chain, device, Inverse, intent);
 }
 
 void measureStimuli(cmmGmProgram& program, const std::string& side, cmmFunctor& device, bool subtractive) {
