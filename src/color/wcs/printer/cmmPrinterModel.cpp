@@ -1,6 +1,7 @@
 #include "color/wcs/printer/cmmPrinterModel.h"
 
 #include "color/core/spaces/cmmSpace.h"
+#include "color/core/stages/cmmMatrix.h"
 #include "color/wcs/printer/cmmCmykModel.h"
 #include "color/wcs/printer/cmmNclrModel.h"
 
@@ -79,5 +80,12 @@ void cmmPrinterModelBuild(cmmSequence& chain, const cmmDeviceModel_t& device, cm
     chain.append(forwardModel(device, prepared));
     if (device.kind != PrinterN) {
         cmmSequenceAddBlackScale(chain, modelledMedia(device, prepared.media), intent);
+    }
+}
+
+void cmmPrinterPaperScaleAdd(cmmSequence& chain, const cmmDeviceModel_t& device, cmmIntent_t intent) {
+    if (device.kind != PrinterN && (intent == cmmIntent_t::Relative || intent == cmmIntent_t::Saturation)) {
+        const double scale = cmmPrinterSamplesPrepare(device.samples).media.white[1] / kCmmXyzOne;
+        chain.append(cmmMatrix({{{scale, 0, 0}, {0, scale, 0}, {0, 0, scale}}}));
     }
 }

@@ -9,3 +9,7 @@
 // another kind of device, for more than 8 colorants, and for the inverse of fewer than 3.
 void cmmPrinterModelBuild(cmmSequence& chain, const cmmDeviceModel_t& device, cmmDirection_t direction,
                           cmmIntent_t intent);
+
+// Appends what the relative intents' forward model undoes, on XYZ: the step from white to the paper's own luminance.
+// A gamut-mapping program needs none, as it is told the paper's colour.
+void cmmPrinterPaperScaleAdd(cmmSequence& chain, const cmmDeviceModel_t& device, cmmIntent_t intent);

@@ -103,6 +103,11 @@ void cmmWcsDeviceInverseBuild(cmmSequence& chain, const cmmWcsModels_t& models, 
         return;
     }
     const cmmDeviceModel_t& device = *models.device;
+    if (device.isPrinter() && !(models.gamutMap && models.gamutMap->program)) {
+        cmmSpaceConvertBuild(chain, space, kCmmXyz);
+        cmmPrinterPaperScaleAdd(chain, device, intent);
+        space = kCmmXyz;
+    }
     cmmSpaceConvertBuild(chain, space, device.isPrinter() ? kCmmJab : kCmmXyz);
     addDeviceStages(chain, device, Inverse, intent);
 }

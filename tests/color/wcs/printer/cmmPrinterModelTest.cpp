@@ -324,4 +324,27 @@ TEST(cmmPrinterModel, ServesWorldsThroughTheExports) {
     }
 }
 
+TEST(cmmPrinterModel, ThePaperStandsForWhiteUnderTheRelativeIntents) {
+    const cmmProfile srgb = testBuiltIn("sRGB.icm");
+    const float paper = testPrintInks({})[1];
+    for (const std::string& document : {documentOf(testCmyPrinter(), "CMY"), documentOf(testCmykPrinter(), "CMYK")}) {
+        const cmmProfile printer = testWcsProfile({document});
+        for (const cmmIntent_t intent : {Relative, Saturation}) {
+            cmmSequence toPrinter = testChain({srgb, printer}, intent, cmmWorldFlag::UseWcs);
+            cmmSequence fromPrinter = testChain({printer, srgb}, intent, cmmWorldFlag::UseWcs);
+            EXPECT_THAT(testEvaluate(toPrinter, {255, 255, 255}), testing::Each(0));
+            for (const float level : {250.0f, 240.0f, 200.0f, 90.0f}) {
+                const testLevels inks = testEvaluate(toPrinter, testLevels(3, level));
+                const double light = std::pow((level / 255 + 0.055) / 1.055, 2.4);
+                EXPECT_NEAR(testPrintInks(inks)[1] / paper, light, 0.03) << level;
+                EXPECT_THAT(testEvaluate(fromPrinter, inks), testNear(testLevels(3, level), 5)) << level;
+            }
+        }
+        // A gamut-mapping program knows the paper.
+        const cmmProfile mapped = testWcsProfile({document, testConstantMapping("SGCK", "DstWhite")});
+        cmmSequence toPaper = testChain({srgb, mapped}, Relative, cmmWorldFlag::UseWcs);
+        EXPECT_THAT(testEvaluate(toPaper, {9, 9, 9}), testNear(testLevels(toPaper.outputs()), 0.5f));
+    }
+}
+
 }  // namespace
