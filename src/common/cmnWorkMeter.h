@@ -4,23 +4,20 @@
 //
 // That work is done deep inside readers that know nothing of jobs, so a meter is active on its thread, as the error log
 // is. Without one, everything is free. It counts estimates and never the clock, so that a job ends in the same way on
-// every machine. The unit is a nanosecond of an ordinary processor, to within a factor of two or so.
+// every machine.
 #pragma once
 
-#include <cstdint>
-#include <functional>
+#include "common/cmnAllowance.h"
+#include "common/cmnGeometry.h"
+#include "common/cmnPrice.h"
 
 class cmnWorkMeter {
 public:
-    // Active until it is destroyed, in place of any other. `limit` is asked again whenever its last answer has been
-    // used up: a job that is still arriving grows.
-    explicit cmnWorkMeter(std::function<uint64_t()> limit);
+    // Active until it is destroyed, in place of any other.
+    explicit cmnWorkMeter(const cmnLimit_t& limit, std::function<cmnJobSize_t()> size = {});
     ~cmnWorkMeter();
     cmnWorkMeter(const cmnWorkMeter&) = delete;
     cmnWorkMeter& operator=(const cmnWorkMeter&) = delete;
-
-    // The limit for a job of this many bytes, on a sheet of this many pixels.
-    static uint64_t LimitFor(uint64_t jobBytes, uint64_t pixels = 0);
 
     // Records and throws cmnException when the limit has been passed, and throws at every call from then on.
     static void Spend(uint64_t work);
@@ -32,13 +29,18 @@ public:
     static void Restart();
 
 private:
-    bool covers(uint64_t work);
-    void overdrawn();
-
-    std::function<uint64_t()> limitGet_;
+    cmnAllowance work_;
     cmnWorkMeter* outer_;
-    uint64_t spent_ = 0;
-    uint64_t limit_ = 0;
     uint64_t fileBytes_ = 0;
-    bool exhausted_ = false;
+    bool recorded_ = false;
 };
+
+inline void cmnSpend(cmnPrice price, uint64_t count = 1) { cmnWorkMeter::Spend(uint64_t(price) * count); }
+
+// For each pixel of an area, and for its rows.
+inline void cmnSpend(cmnPrice price, const cmnRect_t& area) {
+    if (!area.isEmpty()) {
+        cmnSpend(cmnPrice::Row, uint64_t(area.height()));
+        cmnSpend(price, area.pixelCount());
+    }
+}

@@ -86,7 +86,7 @@ uint64_t gphFont::requiredSize() {
 
 void gphFont::onLock() {
     const auto length = uint32_t(getSize());
-    cmnWorkMeter::Spend(2 * uint64_t(length));
+    cmnSpend(cmnPrice::Byte, length);
     if (!readData(length, data())) {
         throwUnreadable(*this);
     }

@@ -41,10 +41,9 @@ void gphFontEngine::select(tvlFontRequest_t request) {
 
 tvlErr gphFontEngine::makeGlyph(uint16_t id, const tvlGlyph_t*& glyph) {
     // A glyph that fails is not cached: it throws inside the engine, and is reported, each time.
-    constexpr uint64_t kFailureWork = 20'000;
     const tvlErr status = tvlMakeGlyph(context_, id, glyph);
     if (status != tvlErr::Ok && status != tvlErr::EmptyGlyph) {
-        cmnWorkMeter::Spend(kFailureWork);
+        cmnSpend(cmnPrice::FontFault);
     }
     return status;
 }

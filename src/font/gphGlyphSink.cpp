@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-#include "geometry/xamlWork.h"
+#include "common/cmnWorkMeter.h"
 
 namespace {
 
@@ -67,7 +67,7 @@ void blit(const tvlBitmap_t& bitmap, cmnPoint_t origin, const cmnRect_t& window,
     if (area.isEmpty()) {
         return;
     }
-    xamlSpend(xamlPrice::GlyphPixel, area.pixelCount());
+    cmnSpend(cmnPrice::GlyphPixel, area.pixelCount());
     if (mask.stride < ptrdiff_t(sizeof(uint64_t))) {
         blitColumns<uint32_t, uint32_t>(bitmap, rect, area, mask);
     } else if (bitmap.rowBytes < sizeof(uint64_t)) {
@@ -113,7 +113,7 @@ void gphGlyphSink::draw(const tvlGlyph_t& glyph, cmnPoint_t origin, const cmnRec
     } else if (!window.isEmpty()) {
         figures_.clear();
         gphGlyphFigures(glyph, origin, figures_);
-        xamlSpend(xamlPrice::Edge, figures_.points.size());
+        cmnSpend(cmnPrice::Edge, figures_.points.size());
         scanner_.scanFill(figures_.view(), xamlFillRule::NonZero, window, mask);
     }
 }

@@ -58,7 +58,7 @@ private:
 
     void append(std::span<const cmnPoint_t> polyline, uint8_t flags, bool doubled) {
         xamlPathGen& out = scratch_.output;
-        scratch_.spend(polyline.size());
+        scratch_.addPoints(polyline.size());
         // Curves with too few points leave nothing, so the figure starts where its first polyline does.
         if (out.figures.back().segmentCount == 0) {
             out.points.back() = polyline.front();

@@ -7,11 +7,8 @@ namespace {
 // A larger circle is so nearly straight across any sheet that more corners would not show.
 constexpr int32_t kMaxRadius = 1 << 20;
 constexpr size_t kMaxTables = 64;
-constexpr uint64_t kPointsForAnyPage = 16'000'000, kPointsPerByte = 64;
 
 }  // namespace
-
-xamlGeomScratch::xamlGeomScratch(uint64_t jobBytes) : allowance_(kPointsForAnyPage + kPointsPerByte * jobBytes) {}
 
 const xamlRoundTable_t& xamlGeomScratch::roundTable(float deviceRadius, uint32_t steps) {
     const auto radius = uint32_t(std::clamp(cmnRound(deviceRadius), 1, kMaxRadius));
@@ -22,6 +19,6 @@ const xamlRoundTable_t& xamlGeomScratch::roundTable(float deviceRadius, uint32_t
     return roundTables_.try_emplace(key, radius, steps).first->second;
 }
 
-void xamlGeomScratch::overdrawn() {
-    throw cmnException("xamlGeomScratch::spend", "The page's curves and strokes need too many points");
+void xamlGeomScratch::throwTooMany() {
+    throw cmnException("xamlGeomScratch::addPoints", "The page's curves and strokes need too many points");
 }

@@ -28,7 +28,7 @@ void xamlPen::appendArc(Points& out, cmnPoint_t center, cmnPoint_t from, cmnPoin
     }
     const size_t before = out.size();
     round_->appendBetween(out, center, halfWidth_, from, to);
-    scratch_.spend(out.size() - before);
+    scratch_.addPoints(out.size() - before);
 }
 
 // The two edges run on until they meet, or else until they cross the line that cuts the miter at its limit.

@@ -7,8 +7,8 @@
 #include <bit>
 
 #include "common/cmnException.h"
+#include "common/cmnWorkMeter.h"
 #include "geometry/xamlVectorMath.h"
-#include "geometry/xamlWork.h"
 
 namespace {
 
@@ -118,7 +118,7 @@ bool xamlScanner::addEdges(std::span<const cmnPoint_t> points, size_t first, siz
     if (first >= end) {
         return true;
     }
-    xamlSpend(xamlPrice::Edge, end - first);
+    cmnSpend(cmnPrice::Edge, end - first);
     const double top = window.top, bottom = window.bottom;
     const auto rowOf = [=](float y) { return int32_t(std::min(bottom, std::max(top, y + 0.5)) - top); };
     Edge* const edges = atLeast(edges_, edgeCount_ + end - first);
@@ -158,7 +158,7 @@ bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& 
     if (!index) {
         addStretch({}, {uint32_t(geometry.figures.size()), 0, 0, 0});
     }
-    xamlSpend(xamlPrice::Child, index ? index->stretches_.size() : geometry.figures.size());
+    cmnSpend(cmnPrice::Child, index ? index->stretches_.size() : geometry.figures.size());
     for (size_t i = 0; index && i + 1 < index->stretches_.size(); ++i) {
         const xamlRowIndex::Stretch& stretch = index->stretches_[i];
         if (stretch.bottom >= double(window.top) && stretch.top <= double(window.bottom)) {
@@ -170,7 +170,7 @@ bool xamlScanner::collectEdges(const xamlGeomView_t& geometry, const cmnRect_t& 
 
 void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
     const size_t count = crossings.size();
-    xamlSpend(xamlPrice::Comparison, std::min<size_t>(count * size_t(std::bit_width(count)), count + width));
+    cmnSpend(cmnPrice::Comparison, std::min<size_t>(count * size_t(std::bit_width(count)), count + width));
     if (count <= kFewCrossings) {
         for (size_t i = 1; i < count; ++i) {
             const uint32_t crossing = crossings[i];
@@ -198,7 +198,7 @@ void xamlScanner::sortCrossings(std::span<uint32_t> crossings, uint32_t width) {
 template <class Column, class Row>
 void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
     const int32_t height = window.height();
-    xamlSpend(xamlPrice::Row, uint64_t(height));
+    cmnSpend(cmnPrice::Row, uint64_t(height));
     rowCounts_.assign(size_t(height) + 1, 0);
     uint32_t* const counts = rowCounts_.data();
     const std::span<const Edge> edges(edges_.data(), edgeCount_);
@@ -218,7 +218,7 @@ void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
             counts[end] = uint32_t(total);
             total += active;
         }
-        xamlSpend(xamlPrice::Crossing, total);
+        cmnSpend(cmnPrice::Crossing, total);
         uint32_t* const crossings = atLeast(crossings_, total);
         for (const Edge edge : edges) {
             const int32_t from = std::max(edge.firstRow, first), to = std::min(edge.endRow, end);
@@ -299,6 +299,6 @@ bool xamlScanner::scanFill(const xamlGeomView_t& geometry, xamlFillRule rule, co
                 mask.cover(rect.top + y, rect.left + int32_t(run[0]), rect.left + int32_t(run[1]));
             }
         });
-    xamlSpend(xamlPrice::Row, runCount);
+    cmnSpend(cmnPrice::Row, runCount);
     return true;
 }

@@ -1,6 +1,6 @@
 #include "geometry/xamlStrokeDash.h"
 
-#include "geometry/xamlWork.h"
+#include "common/cmnWorkMeter.h"
 
 namespace {
 
@@ -185,7 +185,7 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
         if (position > visibleTo) {
             skipTowards(length);
         }
-        xamlSpend(xamlPrice::Line);
+        cmnSpend(cmnPrice::Line);
         const bool ends = pattern_.remaining() >= length - position;
         const double step = ends ? length - position : pattern_.remaining();
         if (pattern_.inDash()) {
@@ -304,6 +304,6 @@ void xamlStrokeDash::cap(xamlLineCap kind, cmnPoint_t point, cmnPoint_t facing) 
 }
 
 void xamlStrokeDash::finishPolygon(size_t first) {
-    scratch_.spend(points_.size() - first + kRecordCost + widthCost_);
+    scratch_.addPoints(points_.size() - first + kRecordCost + widthCost_);
     scratch_.output.adoptPolyline(first, xamlGeomSegment_t::kStroked, xamlGeomFigure_t::kFilled);
 }

@@ -2,15 +2,15 @@
 
 #include <utility>
 
+#include "common/cmnWorkMeter.h"
 #include "geometry/xamlVectorMath.h"
-#include "geometry/xamlWork.h"
 
 namespace {
 
 // Calls visit(from, to) for each stroked edge that has a length; for none when a coordinate is not finite.
 template <class Visit>
 void forStrokedEdges(const xamlGeomView_t& geometry, Visit visit) {
-    xamlSpend(xamlPrice::Line, geometry.points.size());
+    cmnSpend(cmnPrice::Line, geometry.points.size());
     if (!std::ranges::all_of(geometry.points, xamlIsFinite)) {
         return;
     }
@@ -71,8 +71,8 @@ struct Canvas {
     // After each line.
     void pay() {
         if (unpaidRows != 0) {
-            xamlSpend(xamlPrice::Row, std::exchange(unpaidRows, 0));
-            xamlSpend(xamlPrice::Mask, std::exchange(unpaidPixels, 0));
+            cmnSpend(cmnPrice::Row, std::exchange(unpaidRows, 0));
+            cmnSpend(cmnPrice::Mask, std::exchange(unpaidPixels, 0));
         }
     }
 };

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr uint32_t kWholeImageLevel = 112;
-constexpr uint64_t kWorldWork = 8'000'000, kWorldBytes = 320 << 10;
+constexpr uint64_t kWorldPoints = 40'000, kWorldBytes = 320 << 10;
 // Of the windows, and of the converted copies, of one image. They are searched for each brush in each band.
 constexpr size_t kMaxKept = 32;
 
@@ -136,7 +136,7 @@ xpsProfile* gphImage::loadEmbedded() {
     if (profile->id() == kGphProfileNone) {
         // Colour management builds a table for it, and keeps that.
         const uint64_t scale = channels > 3 ? 8 : 1;
-        spend(kWorldWork * scale);
+        cmnSpend(cmnPrice::ProfilePoint, kWorldPoints * scale);
         worldClaim_.set(*this, kFunction, kWorldBytes * scale);
     }
     if (colorMgr_.addProfile(profile) == kGphProfileNone) {
@@ -314,7 +314,7 @@ gphBitmapLease gphImage::sampleWhole(const xpsImageGrid_t& grid, const cmnRect_t
     gphBitmapLease target(new gphBitmapFeral(*format_, rect, memMgr_));
     for (uint32_t i = 0; i < format_->planeCount; ++i) {
         const xpsImageSampler sample(grid.columns, rect.left, rect.right, format_->planes[i].bits());
-        spend(sample.work() * uint64_t(rect.height()));
+        cmnSpend(cmnPrice::Byte, sample.bytes() * uint64_t(rect.height()));
         for (int32_t y = rect.top; y < rect.bottom; ++y) {
             sample(target->plane(i).rows().row(y - rect.top), whole->plane(i).rows().row(grid.rows.at(y)));
         }
@@ -333,7 +333,7 @@ gphBitmapLease gphImage::decodeInto(gphImagePixels* keeper, const xpsImageGrid_t
     claim.set(*this, kFunction, keeper && bytes <= memMgr_.budget() ? 0 : bytes);
     try {
         if (gphIsDrawable(header().format)) {
-            spend(bytes / 4);
+            cmnSpend(cmnPrice::CopiedByte, bytes);
             gphBitmapLease target =
                 keeper ? keeper->allocate(*format_, rect) : gphBitmapLease(new gphBitmapFeral(*format_, rect, memMgr_));
             const xpsImageBuffer_t color = bufferOf(*target, 0), alpha = bufferOf(*target, 1);

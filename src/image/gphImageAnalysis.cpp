@@ -91,7 +91,7 @@ bool gphImage::getAvgColor(gphImageColor_t& color, const cmnRectF_t& viewbox, xp
                                         : wholeGrid();
         const cmnRect_t rect = grid == wholeGrid() ? box : grid.bounds();
         const gphBitmapLease native = loadNative(grid, rect);
-        spend(bytesOf(rect, kAveragingBits));
+        cmnSpend(cmnPrice::Byte, bytesOf(rect, kAveragingBits));
         try {
             lastAverage_.emplace(box, averageOf(*native, rect));
         } catch (const std::exception& exception) {

@@ -11,8 +11,6 @@ namespace {
 using enum gphPlaneFormatFlag;
 
 constexpr uint32_t kConvertedLevel = 80;
-// For a pixel, in the units of cmnWorkMeter.
-constexpr uint64_t kManagedWork = 8, kLayoutWork = 2;
 
 gphProfileId registered(xpsProfile* profile, gphColorMgr& colorMgr) {
     const gphProfileId id = profile ? colorMgr.addProfile(profile) : kGphProfileNone;
@@ -142,7 +140,7 @@ gphBitmapLease gphImageClrCnvrted::getBitmap(gphHints& hints) {
     }
     const uint64_t pixels = rect_.pixelCount();
     const bool isManaged = !format_.isAlphaOnly() && !native->plane(0).palette;
-    image_.spend(pixels * (isManaged ? kManagedWork : kLayoutWork));
+    cmnSpend(cmnPrice::Byte, pixels * (isManaged ? 4 : 1));
     const uint64_t bytes = format_.storageSize(rect_);
     xpsImageClaim claim;
     claim.set(image_, "gphImageClrCnvrted::getBitmap", bytes <= image_.memMgr().budget() ? 0 : bytes);

@@ -159,10 +159,7 @@ bool cimConsumer::deliverPage(std::unique_ptr<xpsPage> page) {
 void cimConsumer::printPage(std::unique_ptr<xpsPage> page) {
     progress_.report(cmnProgress::Stage::Page);
     cmnWorkMeter::Restart();  // that of the work between sides
-    const cmnWorkMeter meter([this, &archive = page->package().archive()] {
-        const uint64_t pixels = uint64_t(out_.media().sheetWidth) * uint64_t(out_.media().sheetHeight);
-        return cmnWorkMeter::LimitFor(archive.knownSize(), pixels);
-    });
+    const cmnWorkMeter meter(cmnLimits::kWork, [this, &package = page->package()] { return sideSize(package); });
     require(page->xamlLoad(false), kDeliverPage, "Failed to load page contents; uri: %ls", page->name());
     ptTicket* ticket = nullptr;
     require(ptTicket::merge(documentTicket_, page->ticket(), ticket), kDeliverPage,
@@ -178,6 +175,10 @@ void cimConsumer::printPage(std::unique_ptr<xpsPage> page) {
         }
     }
     sideBlank(std::move(page), ticket);
+}
+
+cmnJobSize_t cimConsumer::sideSize(const opcPackage& package) const {
+    return {package.archive().knownSize(), uint64_t(out_.media().sheetWidth) * uint64_t(out_.media().sheetHeight)};
 }
 
 void cimConsumer::preparePage(xpsPage& page, const ptTicket* ticket) {
@@ -215,7 +216,7 @@ bool cimConsumer::drawSide(xpsPage& page, const ptTicket* ticket) {
         !content.has(xamlRender::Color) && (out_.capsOptGray() || (out_.capsOptBw() && !content.has(xamlRender::Gray)));
     const bool color = allowsColor(ticket) && !cheaperWillDo;
 
-    const xamlDevice_t device{colorMgr_, settings_, progress_, page.package().archive().knownSize(), ticket};
+    const xamlDevice_t device{colorMgr_, settings_, progress_, sideSize(page.package()), ticket};
     cmnRect_t side = xamlOptimizePage(root, device, {transform, pixels, ticket && ticket->isPageBlackText()});
     if (side.isEmpty()) {
         return false;

@@ -1,10 +1,12 @@
 #pragma once
 
+#include "common/cmnLimits.h"
 #include "pipeline/xpsConsumer.h"
 #include "render/color/gphColorMgr.h"
 #include "render/gphOut.h"
 
 class cmnProgress;
+class opcPackage;
 
 // Turns a job's pages into sheets and sides on one output: it pairs the fronts and backs of duplex sheets, decides
 // which sides are blank, and has the others drawn.
@@ -62,6 +64,7 @@ private:
     bool succeededOrRedrives(bool succeeded);
 
     void printPage(std::unique_ptr<xpsPage> page);
+    cmnJobSize_t sideSize(const opcPackage& package) const;
     void preparePage(xpsPage& page, const ptTicket* ticket);
     bool drawSide(xpsPage& page, const ptTicket* ticket);
     void queryMedia(const char* function, const xpsPage& page, const ptTicket* ticket);

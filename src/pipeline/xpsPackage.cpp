@@ -118,7 +118,7 @@ ptTicket* xpsPackage::ticketWithCopies(const ptTicket* source, uint32_t count) {
 bool xpsPackage::process(xpsConsumer& consumer) {
     const auto deliver = [&]() -> std::optional<bool> {
         // For what is done on the way to a side, such as measuring watermarks. The side itself has its own.
-        const cmnWorkMeter meter([this] { return cmnWorkMeter::LimitFor(archive().knownSize()); });
+        const cmnWorkMeter meter(cmnLimits::kWork, [this] { return size(); });
         if (overrideTicketLoad() && !progress().cancelled() && digest() && processRuns(consumer)) {
             return consumer.reset();
         }

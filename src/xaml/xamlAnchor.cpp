@@ -104,7 +104,7 @@ void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
     if (area.isEmpty() || anchoredExtent(area).isEmpty()) {
         return;
     }
-    xamlSpend(xamlPrice::Clear, area);
+    cmnSpend(cmnPrice::Clear, area);
     const xamlStDraw::Layer layer(state, area);
     gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
     painted.clear(false);
@@ -122,7 +122,7 @@ void xamlAnchor::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
         return;
     }
 
-    xamlSpend(xamlPriceIn(paper, xamlPrice::Copy), area);
+    cmnSpend(xamlPriceIn(paper, cmnPrice::Copy), area);
     const gphTextureRef texture = state.colorMgr().textureImage(paper, target.format(), hints);
     if (!texture) {
         throw cmnException("xamlAnchor::draw", "Failed to create anchor texture");

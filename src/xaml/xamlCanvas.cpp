@@ -55,7 +55,7 @@ void xamlCanvas::OptiFlatten(xamlStOptimize&, xamlStOptimize::iterator& position
         return;
     }
     while (xamlVisual* child = canvas.firstChild()) {
-        xamlSpend(xamlPrice::Move);
+        cmnSpend(cmnPrice::Move);
         canvas.parent()->insertBefore(canvas, child->unlink());
     }
     position.remove();
@@ -96,7 +96,7 @@ void xamlCanvas::draw(const cmnRect_t& bandArea, xamlStDraw& state, gphBitmap* c
 }
 
 void xamlCanvas::drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
-    xamlSpend(xamlPrice::Clear, area);
+    cmnSpend(cmnPrice::Clear, area);
     const xamlStDraw::Layer layer(state, area);
     gphBitmapFeral painted(state.formats().mask, target.alignedMaskRect(area));
     painted.clear(false);
@@ -110,7 +110,7 @@ void xamlCanvas::drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap
         return;
     }
     const xamlOpacityMask mask(*this, area, state, painted);
-    xamlSpendThrough(xamlPriceIn(group, xamlPrice::Copy), painted, area);
+    xamlSpendThrough(xamlPriceIn(group, cmnPrice::Copy), painted, area);
     target.composite(painted, group, area, opacity(), mask.bitmap());
     state.recordCoverage(*this, coverage, painted, area);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include "common/cmnLimits.h"
 
 class cfgBase;
 class cmnProgress;
@@ -12,6 +12,6 @@ struct xamlDevice_t {
     gphColorMgr& colorMgr;
     const cfgBase& config;
     const cmnProgress& progress;
-    uint64_t jobBytes = 0;             // as far as they are known
+    cmnJobSize_t size;
     const ptTicket* ticket = nullptr;  // the page's merged ticket
 };

@@ -207,7 +207,7 @@ void xamlParent::drawChildren(const cmnRect_t& area, xamlStDraw& state, gphBitma
     }
     cmnScopeExit abandonIndex([&] { bandIndex_.reset(); });
     std::vector<xamlBandIndex::Entry_t>& entries = index->reached(area.bottom);
-    xamlSpend(xamlPrice::Child, entries.size());
+    cmnSpend(cmnPrice::Child, entries.size());
     size_t kept = 0;
     for (const xamlBandIndex::Entry_t& entry : entries) {
         const bool concerned = deleting || entry.box.intersects(limit);

@@ -15,7 +15,7 @@ uint64_t xamlStDraw::largestStrip() const {
 
 void xamlStDraw::draw(xamlVisual& node, const cmnRect_t& area, gphBitmap* coverage, gphBitmap& target) {
     if (area.height() == 1 || area.pixelCount() <= largestStrip()) {
-        xamlSpend(xamlPrice::Node);
+        cmnSpend(cmnPrice::Node);
         node.draw(area, *this, coverage, target);
         return;
     }
@@ -45,7 +45,7 @@ void xamlStDraw::recordCoverage(const xamlVisual& node, gphBitmap* coverage, con
 void xamlStDraw::paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRect_t& area, gphBitmap& shape,
                            gphBitmap* coverage, gphBitmap& target, gphHints& hints) {
     if (!clips.empty() && clips.top().mask) {
-        xamlSpend(xamlPrice::Mask, area);
+        cmnSpend(cmnPrice::Mask, area);
         shape.ropBlit(*clips.top().mask, area, gphRop::And);
     }
     const xamlOpacityMask opacityMask(node, area, *this, shape);
@@ -56,7 +56,7 @@ void xamlStDraw::paintMask(const xamlVisual& node, xamlBrush& brush, const cmnRe
 // The bitmaps of many levels push each other out of the processor's caches.
 xamlStDraw::Layer::Layer(xamlStDraw& state, const cmnRect_t& area) : state_(state) {
     constexpr uint32_t kMostLevels = 32;
-    xamlSpend(xamlPrice::Fill, area.pixelCount() * std::min(state.nesting_ / kMasksPerLayer, kMostLevels));
+    cmnSpend(cmnPrice::Fill, area.pixelCount() * std::min(state.nesting_ / kMasksPerLayer, kMostLevels));
     state.nesting_ += kMasksPerLayer;
 }
 
@@ -65,7 +65,7 @@ xamlStDraw::Clip::Clip(xamlStDraw& state, const xamlVisual& node, const gphBitma
     if (pushed_) {
         const gphClip::Shape_t shape = node.clip()->clipShape();
         if (!shape.isRectangle) {
-            xamlSpend(xamlPrice::Mask, area.intersected(shape.box.toRectSat()));
+            cmnSpend(cmnPrice::Mask, area.intersected(shape.box.toRectSat()));
         }
         state.clips.push(shape, state.scanner, target, area);
         masked_ = !shape.isRectangle;
@@ -81,7 +81,7 @@ xamlOpacityMask::xamlOpacityMask(const xamlVisual& node, const cmnRect_t& area, 
     if (!brush) {
         return;
     }
-    xamlSpend(xamlPrice::Clear, area);
+    cmnSpend(cmnPrice::Clear, area);
     bitmap_ =
         std::make_unique<gphBitmapManaged>(state.formats().alphaOnly, coverage.bounds(), state, kGphPriorityScratch);
     bitmap_->pin();
@@ -89,13 +89,13 @@ xamlOpacityMask::xamlOpacityMask(const xamlVisual& node, const cmnRect_t& area, 
     brush->drawAdapter(area, state, coverage, *bitmap_);
 }
 
-xamlPrice xamlPriceIn(const gphBitmap& bitmap, xamlPrice price) {
-    return bitmap.format().planes[0].bitsPerChannel() > 8 ? xamlPrice::Wide : price;
+cmnPrice xamlPriceIn(const gphBitmap& bitmap, cmnPrice price) {
+    return bitmap.format().planes[0].bitsPerChannel() > 8 ? cmnPrice::Wide : price;
 }
 
-void xamlSpendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area) {
-    xamlSpend(xamlPrice::Fill, area);
-    xamlSpend(price, mask.inkedPixels(area));
+void xamlSpendThrough(cmnPrice price, const gphBitmap& mask, const cmnRect_t& area) {
+    cmnSpend(cmnPrice::Fill, area);
+    cmnSpend(price, mask.inkedPixels(area));
 }
 
 gphHints xamlInfoHints(xamlRenderFlags flags) {

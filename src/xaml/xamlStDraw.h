@@ -1,6 +1,6 @@
 #pragma once
 
-#include "geometry/xamlWork.h"
+#include "common/cmnWorkMeter.h"
 #include "render/color/gphColorMgr.h"
 #include "render/gphClip.h"
 #include "xaml/xamlDevice.h"
@@ -148,9 +148,9 @@ private:
 };
 
 // `price`, unless the pixels have 16 bits a sample, for which the kernels are far slower.
-xamlPrice xamlPriceIn(const gphBitmap& bitmap, xamlPrice price);
+cmnPrice xamlPriceIn(const gphBitmap& bitmap, cmnPrice price);
 // Pays for painting through a mask, of which the empty words cost little.
-void xamlSpendThrough(xamlPrice price, const gphBitmap& mask, const cmnRect_t& area);
+void xamlSpendThrough(cmnPrice price, const gphBitmap& mask, const cmnRect_t& area);
 
 // The VNO_HINT_INFO_ bits for content with these render flags.
 gphHints xamlInfoHints(xamlRenderFlags flags);

@@ -11,7 +11,7 @@ namespace {
 
 using testing::HasSubstr;
 
-constexpr uint64_t kMegabyte = 1 << 20, kBillion = 1'000'000'000;
+constexpr uint64_t kMegabyte = 1 << 20, kSecond = cmnLimits::kSecond;
 
 class ImageBudget : public testing::Test {
 protected:
@@ -32,12 +32,12 @@ protected:
 };
 
 TEST_F(ImageBudget, ALargeFileOfTheCallersEarnsMoreWork) {
-    const cmnWorkMeter meter([] { return kBillion; });
+    const cmnWorkMeter meter({kSecond, kSecond / 1000});
     testOctets large = testPng{raster}.bytes();
-    large.resize(kMegabyte);
-    const xpsImage& image = open(large);
-    EXPECT_NO_THROW(image.spend(5 * kBillion));
-    EXPECT_THROW(image.spend(5 * kBillion), cmnException);
+    large.resize(10'000);
+    ASSERT_TRUE(decodeTop(open(large), 1));
+    EXPECT_NO_THROW(cmnWorkMeter::Spend(5 * kSecond));
+    EXPECT_THROW(cmnWorkMeter::Spend(10 * kSecond), cmnException);
 }
 
 TEST_F(ImageBudget, OpenDecodersYieldTheirMemory) {
@@ -48,7 +48,7 @@ TEST_F(ImageBudget, OpenDecodersYieldTheirMemory) {
     xpsImageClaim first, second;
     first.set(image, "first", 200 * kMegabyte);
     EXPECT_GT(stream.use_count(), idle);
-    second.set(image, "second", 56 * kMegabyte);
+    second.set(image, "second", budget->memoryLimit(image) - 200 * kMegabyte);
     EXPECT_EQ(stream.use_count(), idle);
 
     EXPECT_FALSE(decodeTop(image, 4));
@@ -72,10 +72,10 @@ TEST_F(ImageBudget, EveryFormatSaysWhenItIsSpent) {
          {testPng{large}.bytes(), testPng{.raster = large, .interlaced = true}.bytes(), testJpeg{large}.bytes(),
           testTiff{large, 2, 5}.bytes(), testTiff{large, 2, 7, 16}.bytes(), testWmp{large}.bytes()}) {
         const testErrorLog log;
-        const cmnWorkMeter meter([] { return kBillion; });
+        const cmnWorkMeter meter({kSecond});
         xpsImage& image = open(file);
         ASSERT_TRUE(decodeTop(image, 300)) << log.text();
-        EXPECT_THROW(image.spend(100 * kBillion), cmnException);
+        EXPECT_THROW(cmnWorkMeter::Spend(100 * kSecond), cmnException);
         EXPECT_FALSE(decodeTop(image, 300));
         EXPECT_THAT(log.text(), HasSubstr("too much work"));
     }

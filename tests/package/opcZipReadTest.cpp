@@ -108,6 +108,20 @@ TEST(opcZipRead, ASpoolIsReadNoFurtherThanALookupNeeds) {
     EXPECT_LT(spool.furthest(), 10'000u);
 }
 
+TEST(opcZipRead, AStatedSizeCountsOnlyAsFarAsTheArchiveHasIt) {
+    constexpr size_t kSize = 300'000, kTopByteOfStatedSize = 21;
+    std::vector<uint8_t> job = testZip().add("a", std::string(kSize, 'a'), {.deflate = false}).bytes();
+    const auto knownSizeOnceMeasured = [&] {
+        opcArchiveZip archive(std::make_shared<testTrickleStream>(job), opcZipMode::Read);
+        uint64_t stored = 0, size = 0;
+        archive.partSize(u"a", stored, size);
+        return archive.knownSize();
+    };
+    EXPECT_GE(knownSizeOnceMeasured(), kSize);
+    job[kTopByteOfStatedSize] = 0x70;
+    EXPECT_LE(knownSizeOnceMeasured(), job.size());
+}
+
 TEST(opcZipRead, ADeflatedStreamSeeksOnlyWithinItsBufferAndToItsEnd) {
     const std::string data = sampleData(100'000);
     for (const bool descriptor : {false, true}) {

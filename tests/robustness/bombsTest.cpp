@@ -191,7 +191,7 @@ const Bomb kBombs[] = {
          return withPart("/a.ttf", testShapesFont(),
                          "<Glyphs FontUri='/a.ttf' FontRenderingEmSize='9' OriginX='0' OriginY='9' Fill='#000000' "
                          "UnicodeString='" +
-                             std::string(10 * kMegabyte, 'a') + "'/>");
+                             std::string(14 * kMegabyte, 'a') + "'/>");
      }},
     {"HugeGlyph", nullptr,
      [] {
@@ -408,7 +408,7 @@ TEST(LargeMembers, OneThatIsNotParkedCanBeReadAnywhere) {
     }
     EXPECT_EQ(stream->seek(-3, cmnSeekOrigin::End), int64_t(end - 3));
 
-    const cmnWorkMeter meter([] { return kMegabyte / 2; });
+    const cmnWorkMeter meter({kMegabyte});
     EXPECT_THROW(stream->seekTo(kMegabyte), cmnException);
 }
 

@@ -58,7 +58,7 @@ TEST(xamlWork, EveryKindOfDrawingIsPaidFor) {
              return testGlyphs("Fill='#000000' Indices='1,0" + testRepeated(";1,0", n - 1) + "'", 64, 0, 64);
          }},
     };
-    const testPageOptions options{.dpi = 600, .work = 1'000'000};
+    const testPageOptions options{.dpi = 600, .work = 1'000'000'000};
     for (const auto& kind : kinds) {
         SCOPED_TRACE(kind.name);
         testTextPage page;
@@ -72,7 +72,7 @@ TEST(xamlWork, EveryKindOfDrawingIsPaidFor) {
 TEST(xamlWork, ALongSlantedHairlineDoesNotPayForItsBox) {
     testPage page;
     const std::string line = "<Path Stroke='#000000' StrokeThickness='0.01' Data='M0,0 L640,640'/>";
-    const testPageOptions options{.bandHeight = 64, .dpi = 300, .work = 50'000};
+    const testPageOptions options{.bandHeight = 64, .dpi = 300, .work = 50'000'000};
     EXPECT_EQ(page.draw(testPage::Markup(line, 640, 640), options).inked(), 2000u);
 }
 

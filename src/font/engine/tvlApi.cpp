@@ -13,8 +13,6 @@ namespace {
 constexpr uint32_t kMinStrokeWeight = 256;
 constexpr uint32_t kMaxStrokeWeight = 8192;
 constexpr uint16_t kMaxRowAlignment = 4;
-// Of making any glyph, however simple.
-constexpr uint64_t kGlyphWork = 2000;
 
 // Runs one call of the interface and turns whatever it throws into a status.
 template <class Call>
@@ -62,7 +60,7 @@ public:
         if (const tvlGlyphRecord_t* cached = glyphs.find(code)) {
             return *cached;
         }
-        cmnWorkMeter::Spend(kGlyphWork);
+        cmnSpend(cmnPrice::FontGlyph);
         tvlFontRecord_t& font = fonts.use(request);
         const bool turned = findGlyph(font, request, code) && request.options.has(tvlOption::Vertical);
         glyphs.dropOversized();

@@ -64,7 +64,7 @@ std::optional<cmnCFFKey> cmnCFFDict_t::next() {
     }
     hasReal_ = false;
     while (position_ < data_.size()) {
-        cmnWorkMeter::Spend(4 * kSfntEntryWork);
+        cmnSpend(cmnPrice::FontEntry, 4);
         const uint8_t first = data_.u8(position_++);
         if (first == 28) {
             operands_.push(data_.i16(position_));
@@ -90,7 +90,7 @@ double cmnCFFDict_t::readReal() {
     constexpr size_t kMaxLength = 64;
     std::string text;
     for (;;) {
-        cmnWorkMeter::Spend(16 * kSfntEntryWork);
+        cmnSpend(cmnPrice::FontEntry, 16);
         const uint8_t byte = data_.u8(position_++);
         for (const int nibble : {byte >> 4, byte & 15}) {
             if (nibble == 15) {

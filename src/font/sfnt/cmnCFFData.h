@@ -172,8 +172,8 @@ private:
 
 // Counts one operator or operand of a charstring, and pays the thread's meter for a few of them at a time.
 inline void cmnCharStringStep(uint32_t& steps) {
-    constexpr uint32_t kBatch = 32, kStepWork = 12;
+    constexpr uint32_t kBatch = 32;
     if (steps++ % kBatch == 0) {
-        cmnWorkMeter::Spend(kBatch * kStepWork);
+        cmnSpend(cmnPrice::FontEntry, 4 * kBatch);
     }
 }

@@ -12,7 +12,7 @@ uint16_t applyDelta(uint16_t glyph, uint16_t delta) { return glyph ? uint16_t(gl
 }  // namespace
 
 cmnCmapRecord_t cmnCmapRecord_t::read(cmnByteView cmap, uint32_t index) {
-    cmnWorkMeter::Spend(2 * kSfntEntryWork);
+    cmnSpend(cmnPrice::FontEntry, 2);
     const cmnByteView record = cmap.sub(4 + 8 * index, 8);
     return {record.u16(0), record.u16(2), record.u32(4)};
 }

@@ -283,7 +283,7 @@ int32_t cmnOtf::verticalOriginOf(uint16_t glyph) const {
         while (!vorgSorted_ && index < count && glyphAt(index) != glyph) {
             ++index;
         }
-        cmnWorkMeter::Spend(vorgSorted_ ? 0 : kSfntEntryWork * index);
+        cmnSpend(cmnPrice::FontEntry, vorgSorted_ ? 0 : index);
         return index < count && glyphAt(index) == glyph ? vorg_->i16(10 + 4 * index) : vorg_->i16(4);
     }
     if (vertical_ && cff_) {

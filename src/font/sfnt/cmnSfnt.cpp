@@ -20,7 +20,7 @@ cmnSfntRecord_t cmnSfntDirectory::record(uint32_t index) const {
 }
 
 std::optional<cmnSfntRecord_t> cmnSfntDirectory::find(uint32_t tag) const {
-    cmnWorkMeter::Spend(2 * kSfntEntryWork * count());
+    cmnSpend(cmnPrice::FontEntry, 2 * count());
     for (uint32_t i = 0, end = count(); i < end; ++i) {
         if (const cmnSfntRecord_t found = record(i); found.tag == tag) {
             return found;
@@ -30,14 +30,14 @@ std::optional<cmnSfntRecord_t> cmnSfntDirectory::find(uint32_t tag) const {
 }
 
 cmnSfntName_t cmnSfntName_t::read(cmnByteView nameTable, uint32_t index) {
-    cmnWorkMeter::Spend(2 * kSfntEntryWork);
+    cmnSpend(cmnPrice::FontEntry, 2);
     const cmnByteView record = nameTable.sub(6 + 12 * index, 12);
     return {record.u16(0), record.u16(2), record.u16(4), record.u16(6), record.u16(8), record.u16(10)};
 }
 
 std::u16string cmnSfntName_t::text(cmnByteView nameTable) const {
     const cmnByteView bytes = nameTable.sub(nameTable.u16(4) + offset, length);
-    cmnWorkMeter::Spend(kSfntEntryWork * length);
+    cmnSpend(cmnPrice::FontEntry, length);
     std::u16string units;
     for (size_t at = 0; at + 1 < bytes.size() && bytes.u16(at) != 0; at += 2) {
         units += char16_t(bytes.u16(at));

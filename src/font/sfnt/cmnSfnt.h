@@ -96,9 +96,6 @@ struct cmnSfntName_t {
     std::u16string text(cmnByteView nameTable) const;
 };
 
-// For cmnWorkMeter: looking at one entry of a table.
-inline constexpr uint64_t kSfntEntryWork = 3;
-
 // The first of `count` ascending keys that is not below `value`, or `count`. Keys that are not known to be sorted
 // are walked from the start.
 template <class KeyAt>
@@ -113,14 +110,14 @@ uint32_t cmnSfntLowerBound(uint32_t count, bool sorted, uint32_t value, KeyAt ke
         }
     }
     if (!sorted) {
-        cmnWorkMeter::Spend(kSfntEntryWork * low);
+        cmnSpend(cmnPrice::FontEntry, low);
     }
     return low;
 }
 
 template <class KeyAt>
 bool cmnSfntIsSorted(uint32_t count, KeyAt keyAt) {
-    cmnWorkMeter::Spend(kSfntEntryWork * count);
+    cmnSpend(cmnPrice::FontEntry, count);
     for (uint32_t i = 1; i < count; ++i) {
         if (keyAt(i) < keyAt(i - 1)) {
             return false;

@@ -1,6 +1,5 @@
 #include "image/codec/xpsImage.h"
 
-#include "common/cmnWorkMeter.h"
 #include "config/cfgBase.h"
 #include "image/codec/xpsImageBudget.h"
 #include "image/codec/xpsImageJpeg.h"
@@ -8,7 +7,6 @@
 #include "image/codec/xpsImageTiff.h"
 #include "image/codec/xpsImageWmp.h"
 #include "package/opc/opcPackage.h"
-#include "package/opc/opcPartMemory.h"
 
 using namespace std::string_view_literals;
 
@@ -168,17 +166,10 @@ bool xpsImage::encode(const xpsImageInfo_t& description, pixConstRows_t pixels, 
     return core()->encode(*this, description, pixels, alpha);
 }
 
-void xpsImage::spend(uint64_t work) const {
-    if (localSize_) {
-        cmnWorkMeter::AllowFor(*localSize_);
-    } else if (!cmnWorkMeter::Covers(work)) {
-        // The limit grows with what has arrived of the job, and the rest of this image may not have.
-        sourceSize();
-    }
-    cmnWorkMeter::Spend(work);
-}
-
 uint64_t xpsImage::sourceSize() const {
-    const uint64_t own = localSize_ ? *localSize_ : opcPartStoredSize(package(), keyName());
-    return std::max(own, package().archive().knownSize());
+    uint64_t stored = 0, size = 0;
+    if (!localSize_) {
+        package().archive().partSize(keyName(), stored, size);
+    }
+    return std::max(localSize(), package().archive().knownSize());
 }

@@ -71,8 +71,8 @@ public:
     // ---- What it costs ----
 
     const std::shared_ptr<xpsImageBudget>& budget() const { return budget_; }
-    // Pays the thread's cmnWorkMeter.
-    void spend(uint64_t work) const;
+    // Of the caller's stream, if it came in one.
+    uint64_t localSize() const { return localSize_.value_or(0); }
     // The real size of what it came in: its archive, or the caller's stream. This may read on to the part's end.
     uint64_t sourceSize() const;
 
@@ -80,5 +80,5 @@ private:
     bool hasFormat(xpsImageFormatFlag flag);
 
     std::shared_ptr<xpsImageBudget> budget_;
-    std::optional<uint64_t> localSize_;  // of a caller's stream
+    std::optional<uint64_t> localSize_;
 };

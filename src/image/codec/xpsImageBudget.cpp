@@ -1,18 +1,18 @@
 #include "image/codec/xpsImageBudget.h"
 
+#include "common/cmnLimits.h"
 #include "image/codec/xpsImageCore.h"
-#include "package/opc/opcPartMemory.h"
 
 uint64_t xpsImageBudget::memoryLimit(const xpsImage& part) {
     jobSize_ = std::max(jobSize_, part.sourceSize());
-    return opcMemoryLimit(jobSize_);
+    return cmnLimits::kImages.of({jobSize_});
 }
 
 void xpsImageClaim::set(const xpsImage& part, const char* function, uint64_t bytes) {
     release();
     xpsImageBudget& budget = *part.budget();
     const auto exceeds = [&](uint64_t limit) { return bytes > limit || budget.claimed_ > limit - bytes; };
-    if (exceeds(opcMemoryLimit(budget.jobSize_))) {
+    if (exceeds(cmnLimits::kImages.of({budget.jobSize_}))) {
         const uint64_t limit = budget.memoryLimit(part);
         while (exceeds(limit) && !budget.yielding_.empty()) {
             budget.yielding_.front()->yield_();

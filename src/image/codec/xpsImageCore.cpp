@@ -8,7 +8,7 @@ constexpr uint64_t kMaxDecodedBytes = UINT32_MAX;
 // A row is the least that can be decoded, so no memory budget bounds it. This is 44 m at 1,200 dpi.
 constexpr int32_t kMaxWidth = 1 << 21;
 // A profile is kept for the whole job: here, as a part, and by colour management.
-constexpr uint64_t kProfileCopies = 4, kProfileByteWork = 8;
+constexpr uint64_t kProfileCopies = 4;
 
 void checkInfo(const xpsImageInfo_t& info, const xpsImage& part, const char* function) {
     const auto [width, height] = info.size;
@@ -60,7 +60,7 @@ const xpsImageInfo_t* xpsImageCore::ensureInfo(xpsImage& part) {
         guarded(codec_.queryInfo, [&] {
             xpsImageInfo_t info = queryInfo(part);
             checkInfo(info, part, codec_.queryInfo);
-            part.spend(info.profile.size() * kProfileByteWork);
+            cmnSpend(cmnPrice::Byte, info.profile.size());
             profileClaim_.set(part, codec_.queryInfo, info.profile.size() * kProfileCopies);
             info_ = std::move(info);
             return true;
@@ -94,7 +94,7 @@ void xpsImageCore::addAlphaPlane(xpsImage& part, const char* function, const cmn
     if (!alpha.holds((uint64_t(window.width()) * info().alphaDepth() + 7) / 8, window.height())) {
         xpsImageThrow(cmnErrorCode::Failure, function, "%ls: Error filling alpha plane", part.name());
     }
-    part.spend(window.pixelCount() * 2);
+    cmnSpend(cmnPrice::Byte, window.pixelCount());
     fillAlphaPlane(window, pixels, alpha);
 }
 
@@ -140,7 +140,7 @@ bool xpsImageCore::decodeGrid(xpsImage& part, const xpsImageGrid_t& grid, const 
     const auto memory = std::make_unique_for_overwrite<uint8_t[]>(stride * size_t(stripRows));
     const xpsImageBuffer_t rows{memory.get(), stride * size_t(stripRows), stride};
     const xpsImageSampler sample(grid.columns, rect.left, rect.right, info().format.bitsPerPixel, strip.left);
-    part.spend(sample.work() * uint64_t(rect.height()));
+    cmnSpend(cmnPrice::Byte, sample.bytes() * uint64_t(rect.height()));
     for (int32_t y = rect.top; y < rect.bottom;) {
         strip.top = grid.rows.at(y);
         int32_t end = y + 1;
@@ -170,7 +170,7 @@ bool xpsImageCore::decodeForAlphaCheck(xpsImage& part, const xpsImageBuffer_t& r
                closeDecoder();
                return info().format.bitsPerPixel != 0 && scanRows(part, row.data, [&](int32_t y) {
                           addAlphaPlane(part, function, line, row, alphaRow);
-                          part.spend(row.size + alphaRow.size);
+                          cmnSpend(cmnPrice::Byte, row.size + alphaRow.size);
                           return callback(y);
                       });
            });

@@ -50,8 +50,8 @@ public:
                     int32_t sourceLeft = 0, int32_t sourceStep = 1);
 
     void operator()(uint8_t* row, const uint8_t* source) const;
-    // Of one row, in the units of cmnWorkMeter.
-    uint64_t work() const { return moves_.size() * 2; }
+    // That it copies for one row, for cmnPrice.
+    uint64_t bytes() const { return moves_.size(); }
 
 private:
     struct Move_t {

@@ -57,7 +57,7 @@ public:
     }
 
     uint64_t work(uint64_t bytes) const override {
-        return bytes * (jpeg_.arith_code && !hasScans_ ? xpsImageJpeg::kArithmeticWork : 1);
+        return bytes * (jpeg_.arith_code && !hasScans_ ? xpsImageJpeg::kArithmeticSample : 1);
     }
 
     // The library keeps a coefficient for every sample of a file with several scans, and else a few rows of blocks.
@@ -94,7 +94,7 @@ public:
 private:
     // Reads all scans of a file that has several.
     bool start() {
-        part_.spend(memory() * 3);
+        cmnSpend(cmnPrice::Byte, memory());
         return jpeg_start_decompress(&jpeg_) && jpeg_.output_width == jpeg_.image_width &&
                jpeg_.output_components == jpeg_.num_components;
     }
@@ -118,7 +118,7 @@ private:
             const uint64_t blocks = uint64_t(file.MCUs_per_row) * uint64_t(file.blocks_in_MCU) *
                                     uint64_t(file.comps_in_scan == 1 ? file.cur_comp_info[0]->v_samp_factor : 1);
             const uint64_t samples = uint64_t(file.progressive_mode ? file.Se - file.Ss + 1 : DCTSIZE2);
-            self.part_.spend(blocks * (8 + samples * (file.arith_code ? xpsImageJpeg::kArithmeticWork : 1)));
+            cmnSpend(cmnPrice::Byte, blocks * (4 + samples * (file.arith_code ? xpsImageJpeg::kArithmeticSample : 1)));
         }
     }
 

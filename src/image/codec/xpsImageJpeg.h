@@ -5,9 +5,9 @@
 // Grey, RGB and CMYK, through libjpeg. CMYK comes as it is stored, and data that ends early still decodes.
 class xpsImageJpeg : public xpsImageRowCore {
 public:
-    // For a sample, in the units of cmnWorkMeter. Arithmetic decoding goes on when its data has ended, so the size of
-    // the file does not bound it.
-    static constexpr uint64_t kArithmeticWork = 32;
+    // How many bytes a sample costs as much as. Arithmetic decoding goes on when its data has ended, so the size of the
+    // file does not bound it.
+    static constexpr uint64_t kArithmeticSample = 16;
 
     xpsImageJpeg();
 

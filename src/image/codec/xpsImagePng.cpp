@@ -84,7 +84,7 @@ public:
     }
 
     // Unfiltering is slowest where each byte depends on the one before it.
-    uint64_t work(uint64_t bytes) const override { return bytes * (png_get_channels(png_, header_) == 1 ? 4 : 3); }
+    uint64_t work(uint64_t bytes) const override { return 2 * bytes; }
     uint64_t memory() const override { return 2 * png_get_rowbytes(png_, header_) + (64 << 10); }
 
     // Those of an interlaced image are the rows of one pass after another. Null rows are dropped.
@@ -234,7 +234,7 @@ bool xpsImagePng::decodeGrid(xpsImage& part, const xpsImageGrid_t& grid, const c
         for (int32_t y = rect.top; y < rect.bottom && size.height > 0; ++y) {
             if (const int32_t source = grid.rows.at(y); PNG_ROW_IN_INTERLACE_PASS(source, pass)) {
                 const int32_t wanted = source >> PNG_PASS_ROW_SHIFT(pass);
-                part.spend(sample.work());
+                cmnSpend(cmnPrice::Byte, sample.bytes());
                 reader->readRows(next, wanted - next, nullptr, 0);
                 reader->readRows(wanted, 1, row.data(), 0);
                 sample(pixels.row(y - rect.top), row.data());

@@ -7,7 +7,6 @@ namespace {
 constexpr uint64_t kMaxFiledBytes = 1 << 30;
 // What a new file leaves of the budget, so that it need not be given up at once.
 constexpr uint64_t kSpareBytes = 64 << 20;
-constexpr uint64_t kOpenWork = 50'000, kRowWork = 64;
 constexpr const char* kClaim = "xpsImageRowCore::claimRoom";
 
 }  // namespace
@@ -30,7 +29,9 @@ void xpsImageRowCore::claimRoom(xpsImage& part) {
 }
 
 void xpsImageRowCore::spendOnRows(const xpsImageRowReader& reader, int32_t count, uint64_t rowBytes) {
-    reader.stream().part().spend(uint64_t(std::max(count, 0)) * (kRowWork + reader.work(rowBytes)));
+    const auto rows = uint64_t(std::max(count, 0));
+    cmnSpend(cmnPrice::ImageRow, rows);
+    cmnSpend(cmnPrice::Byte, rows * reader.work(rowBytes));
 }
 
 int32_t xpsImageRowCore::recentCapacity() const {
@@ -40,7 +41,7 @@ int32_t xpsImageRowCore::recentCapacity() const {
 bool xpsImageRowCore::resumeAt(xpsImage& part, int32_t row) {
     if (!reader_ || row < oldestRow_ || !reader_->stream().seekTo(position_)) {
         reader_.reset();
-        part.spend(kOpenWork);
+        cmnSpend(cmnPrice::ImageFile);
         reader_ = openRows(part, false);
         oldestRow_ = nextRow_ = 0;
     }
@@ -96,7 +97,7 @@ bool xpsImageRowCore::readFiled(xpsImage& part, const cmnRect_t& window, const x
         }
         while (!file_->holds(window.bottom)) {
             spendOnRows(*reader_, 1, rowBytes());
-            part.spend(rowBytes());
+            cmnSpend(cmnPrice::CopiedByte, rowBytes());
             const uint8_t* row = recentRow(file_->nextRow());
             if (!row) {
                 return false;
@@ -106,7 +107,7 @@ bool xpsImageRowCore::readFiled(xpsImage& part, const cmnRect_t& window, const x
         position_ = reader_->stream().tell();
     }
     const auto [offset, count] = bytesOf(window);
-    part.spend(file_->read(window.top, window.bottom, offset, count, pixels) / 2);
+    cmnSpend(cmnPrice::CopiedByte, file_->read(window.top, window.bottom, offset, count, pixels));
     return true;
 } catch (const cmnException&) {
     return false;
@@ -119,7 +120,7 @@ bool xpsImageRowCore::decodeRows(xpsImage& part, const cmnRect_t& window, const 
     rowsDecoded_ += std::max(window.bottom - nextRow_, 0);
     const auto [offset, count] = bytesOf(window);
     spendOnRows(*reader_, window.bottom - nextRow_, rowBytes());
-    part.spend(uint64_t(window.height()) * (count / 8 + kRowWork / 8));
+    cmnSpend(cmnPrice::CopiedByte, uint64_t(window.height()) * count);
     const bool toTheEnd = window.bottom == info().size.height;
     // Whole rows go straight to the caller, except for those that the next window may want again.
     const int32_t directEnd = count != rowBytes() ? 0 : toTheEnd ? window.bottom : window.bottom - recentCapacity();

@@ -18,7 +18,7 @@ public:
     // The last row at or above `row` that decoding can start from.
     virtual int32_t entryRow(int32_t /*row*/) const { return 0; }
 
-    // What that many bytes of pixels cost to decode, apart from reading the file; see cmnWorkMeter.
+    // How often cmnPrice::Byte is paid for decoding that many bytes of pixels, apart from reading the file.
     virtual uint64_t work(uint64_t bytes) const = 0;
     // What the library holds between two rows, or will once it reads one.
     virtual uint64_t memory() const = 0;

@@ -8,22 +8,23 @@
 
 namespace {
 
-// Of all the inflating in the job so far.
-uint64_t inflatingWork(const xpsImage& part) { return 2 * part.package().archive().inflatedTotal(); }
+// All that has been inflated in the job so far.
+uint64_t inflated(const xpsImage& part) { return part.package().archive().inflatedTotal(); }
 
 }  // namespace
 
 std::shared_ptr<xpsImageStream> xpsImageStream::Open(xpsImage& part) {
-    const uint64_t earlier = inflatingWork(part);
+    const uint64_t earlier = inflated(part);
+    cmnWorkMeter::AllowFor(part.localSize());
     cmnStreamRef file = part.getStream(kOpcReadRandom);
-    part.spend(inflatingWork(part) - earlier);
+    cmnSpend(cmnPrice::Byte, inflated(part) - earlier);
     return file ? std::make_shared<xpsImageStream>(std::move(file), part) : nullptr;
 }
 
-void xpsImageStream::settle() { part_.spend(std::exchange(owed_, 0)); }
+void xpsImageStream::settle() { cmnWorkMeter::Spend(std::exchange(owed_, 0)); }
 
-void xpsImageStream::owe(uint64_t work) {
-    owed_ += work;
+void xpsImageStream::owe(cmnPrice price, uint64_t count) {
+    owed_ += uint64_t(price) * count;
     if (!deferred_) {
         settle();
     }
@@ -32,24 +33,25 @@ void xpsImageStream::owe(uint64_t work) {
 // In pieces, since what is there to be paid for is known only afterwards.
 bool xpsImageStream::read(void* buffer, size_t length, size_t& got) {
     constexpr size_t kPieceBytes = 256 << 10;
-    const uint64_t earlier = inflatingWork(part_);
+    const uint64_t earlier = inflated(part_);
     const bool succeeded = file_->read(buffer, std::min(length, kPieceBytes), got);
     bytesRead_ += got;
-    owe(uint64_t(got) * byteWork_ + inflatingWork(part_) - earlier);
+    owe(price_, got);
+    owe(cmnPrice::Byte, inflated(part_) - earlier);
     return succeeded || failLike(*file_);
 }
 
 int64_t xpsImageStream::seek(int64_t offset, cmnSeekOrigin origin) {
-    constexpr uint64_t kJumpWork = 1000;
-    const uint64_t before = tell(), earlier = inflatingWork(part_);
+    const uint64_t before = tell(), earlier = inflated(part_);
     const int64_t position = [&] {
         // What a seek inflates is owed below, where that cannot interrupt a library.
-        const cmnWorkMeter unlimited([] { return UINT64_MAX; });
+        const cmnWorkMeter unlimited({UINT64_MAX});
         return file_->seek(offset, origin);
     }();
     if (position < 0) {
         failLike(*file_);
     }
-    owe((tell() == before ? 0 : kJumpWork) + inflatingWork(part_) - earlier);
+    owe(cmnPrice::Jump, tell() != before);
+    owe(cmnPrice::Byte, inflated(part_) - earlier);
     return position;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/cmnWorkMeter.h"
 #include "common/stream/cmnStream.h"
 
 class xpsImage;
@@ -8,16 +9,14 @@ class xpsImage;
 // a file of any length, and the file can point at the same bytes again and again. Throws when the limit is passed.
 class xpsImageStream final : public cmnStream {
 public:
-    // For headers and for entropy-coded data. It also bounds the memory of what a library keeps of a header.
-    static constexpr uint32_t kCodedByteWork = 32;
-
     // Null when the part's data cannot be opened.
     static std::shared_ptr<xpsImageStream> Open(xpsImage& part);
     xpsImageStream(cmnStreamRef file, const xpsImage& part)
         : cmnStream(cmnStreamAccess::Read, file->state()), file_(std::move(file)), part_(part) {}
 
     const xpsImage& part() const { return part_; }
-    void setByteWork(uint32_t work) { byteWork_ = work; }
+    // Of a byte of the file: at first that of a header, which also bounds the memory of what a library keeps of it.
+    void setPrice(cmnPrice price) { price_ = price; }
     // For a library that must not fail in the middle of a call: from now on it is paid only by settle().
     void defer() { deferred_ = true; }
     void settle();
@@ -29,11 +28,11 @@ public:
     bool sizeGet(uint64_t& size) override { return file_->sizeGet(size); }
 
 private:
-    void owe(uint64_t work);
+    void owe(cmnPrice price, uint64_t count);
 
     cmnStreamRef file_;
     const xpsImage& part_;
-    uint32_t byteWork_ = kCodedByteWork;
+    cmnPrice price_ = cmnPrice::CodedByte;
     uint64_t bytesRead_ = 0, owed_ = 0;
     bool deferred_ = false;
 };

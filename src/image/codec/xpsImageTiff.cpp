@@ -103,35 +103,33 @@ private:
     TIFF* tiff_ = nullptr;
 };
 
-// What decoding costs, in the units of cmnWorkMeter.
-struct Cost_t {
-    uint16_t compression;
-    uint32_t perFileByte, perFourPixelBytes;
-};
-constexpr Cost_t kCosts[] = {
-    {COMPRESSION_NONE, 1, 1},       {COMPRESSION_PACKBITS, 4, 2},       {COMPRESSION_LZW, 16, 8},
-    {COMPRESSION_DEFLATE, 32, 8},   {COMPRESSION_ADOBE_DEFLATE, 32, 8}, {COMPRESSION_CCITTRLE, 48, 2},
-    {COMPRESSION_CCITTFAX3, 48, 2}, {COMPRESSION_CCITTFAX4, 48, 2},
-};
-constexpr uint64_t kStripWork = 1000;
-// The library hands other schemes to other libraries, which may decode and keep a whole strip for one row of it.
-constexpr uint64_t kForeignByteWork = 8, kForeignCopies = 2;
-
-const Cost_t* costOf(uint16_t compression) {
-    const Cost_t* cost = std::ranges::find(kCosts, compression, &Cost_t::compression);
-    return cost == std::end(kCosts) ? nullptr : cost;
+// Of a byte of the file, in the schemes that the library decodes itself, row by row.
+std::optional<cmnPrice> priceOf(uint16_t compression) {
+    switch (compression) {
+        case COMPRESSION_NONE:
+        case COMPRESSION_PACKBITS: return cmnPrice::PackedByte;
+        case COMPRESSION_LZW:
+        case COMPRESSION_DEFLATE:
+        case COMPRESSION_ADOBE_DEFLATE:
+        case COMPRESSION_CCITTRLE:
+        case COMPRESSION_CCITTFAX3:
+        case COMPRESSION_CCITTFAX4: return cmnPrice::CodedByte;
+        default: return std::nullopt;
+    }
 }
+// It hands others to other libraries, which may decode and keep a whole strip for one row of it.
+constexpr uint64_t kForeignCopies = 2;
 
 // The library tells nothing of a strip's JPEG file before it has decoded all its scans, so this looks for their
 // markers.
-uint64_t jpegSampleWork(cmnByteView strip) {
+uint64_t jpegBytesPerSample(cmnByteView strip) {
     constexpr uint8_t kMarker = 0xFF, kScan = 0xDA, kArithmeticFrame = 0xC9, kProgressiveArithmeticFrame = 0xCA;
     constexpr uint64_t kMaxScans = 100;  // the library's own limit
     uint64_t scans = 0, perScan = 1;
     for (const uint8_t* at = strip.begin(); strip.end() - (at = std::find(at, strip.end(), kMarker)) > 1; ++at) {
         scans += at[1] == kScan;
-        perScan =
-            at[1] == kArithmeticFrame || at[1] == kProgressiveArithmeticFrame ? xpsImageJpeg::kArithmeticWork : perScan;
+        perScan = at[1] == kArithmeticFrame || at[1] == kProgressiveArithmeticFrame ? xpsImageJpeg::kArithmeticSample
+                                                                                    : perScan;
     }
     return std::min(scans, kMaxScans) * perScan;
 }
@@ -145,21 +143,20 @@ public:
           format_(info.format),
           rowBytes_(info.format.rowBytes(info.size.width)),
           rowsPerStrip_(std::max(file_.field<uint32_t>(TIFFTAG_ROWSPERSTRIP).value_or(UINT32_MAX), 1u)),
-          cost_(costOf(file_.field<uint16_t>(TIFFTAG_COMPRESSION).value_or(COMPRESSION_NONE))),
-          foreignStripBytes_(cost_ ? 0 : std::min(rowsPerStrip_, uint32_t(info.size.height)) * uint64_t(rowBytes_)),
+          filePrice_(priceOf(file_.field<uint16_t>(TIFFTAG_COMPRESSION).value_or(COMPRESSION_NONE))),
+          foreignStripBytes_(filePrice_ ? 0
+                                        : std::min(rowsPerStrip_, uint32_t(info.size.height)) * uint64_t(rowBytes_)),
           directoryBytes_(stream().bytesRead() + uint64_t(TIFFNumberOfStrips(file_)) * 2 * sizeof(uint64_t)) {
-        part.spend(directoryBytes_);
-        if (cost_) {
-            stream().setByteWork(cost_->perFileByte);
-        }
+        cmnSpend(cmnPrice::Byte, directoryBytes_);
+        stream().setPrice(filePrice_.value_or(cmnPrice::CodedByte));
         file_.onRead = [this,
                         isJpeg = file_.field<uint16_t>(TIFFTAG_COMPRESSION) == COMPRESSION_JPEG](cmnByteView strip) {
             largestRead_ = std::max<uint64_t>(largestRead_, strip.size());
-            stream().part().spend(isJpeg ? foreignStripBytes_ * jpegSampleWork(strip) : 0);
+            cmnSpend(cmnPrice::Byte, isJpeg ? foreignStripBytes_ * jpegBytesPerSample(strip) : 0);
         };
     }
 
-    uint64_t work(uint64_t bytes) const override { return cost_ ? bytes * cost_->perFourPixelBytes / 4 : 0; }
+    uint64_t work(uint64_t bytes) const override { return filePrice_ ? bytes : 0; }
     uint64_t memory() const override {
         // A fax decoder has two rows of runs, each with room for twice the row's pixels.
         const uint64_t runs = format_.bitsPerPixel == 1 ? rowBytes_ * 8 * 4 * sizeof(uint32_t) : 0;
@@ -191,7 +188,8 @@ public:
         for (int32_t i = 0; i < count; ++i) {
             uint8_t* row = rows + size_t(i) * stride;
             if (uint32_t(first + i) % rowsPerStrip_ == 0) {
-                stream().part().spend(kStripWork + foreignStripBytes_ * kForeignByteWork);
+                cmnSpend(cmnPrice::Jump);
+                cmnSpend(cmnPrice::Byte, 4 * foreignStripBytes_);
             }
             if (TIFFReadScanline(file_, row, uint32_t(first + i), 0) < 0) {
                 return false;
@@ -217,7 +215,7 @@ private:
     xpsImageFormat_t format_;
     size_t rowBytes_;
     uint32_t rowsPerStrip_;
-    const Cost_t* cost_;
+    std::optional<cmnPrice> filePrice_;
     uint64_t foreignStripBytes_, directoryBytes_, largestRead_ = 0;
 };
 

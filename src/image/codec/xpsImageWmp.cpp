@@ -59,7 +59,7 @@ public:
         require(decoder_->select(info.format.bitsPerPixel));
         // The library does not survive data that breaks off, so what it reads is paid for between bands.
         stream().defer();
-        stream().setByteWork(kFileByteWork);
+        stream().setPrice(cmnPrice::PackedByte);  // it reads far ahead in every tile
     }
 
     uint64_t work(uint64_t) const override { return 0; }
@@ -77,15 +77,13 @@ public:
 
 private:
     static constexpr int32_t kBandRows = xpsWmpDecoder::kBandRows;
-    static constexpr uint64_t kSampleWork = 8;
-    // Little, because the library reads far ahead in every tile.
-    static constexpr uint32_t kFileByteWork = 8;
+    static constexpr uint64_t kBytesPerSample = 4;  // that decoding one costs as much as
 
     void readBand(int32_t top) {
         const pixSize_t size{info_.size.width, std::min(kBandRows, info_.size.height - top)};
         stream().settle();
-        stream().part().spend(uint64_t(size.width) * kBandRows * info_.format.channels * kSampleWork +
-                              (top == 0 ? memory() : 0));
+        cmnSpend(cmnPrice::Byte, uint64_t(size.width) * kBandRows * info_.format.channels * kBytesPerSample +
+                                     (top == 0 ? memory() : 0));
         band_.resize(kBandRows * rowBytes_);
         require(decoder_->copyRows(top, size.height, band_.data(), uint32_t(rowBytes_)));
         if (info_.format.hasAlphaChannel() && !decoder_->storesAlpha()) {

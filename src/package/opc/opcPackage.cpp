@@ -30,15 +30,8 @@ opcPackage::~opcPackage() {
 
 bool opcPackage::digest() { return contentTypes_->digest() && root_->digest(); }
 
-uint64_t opcPackage::keepLimit() const {
-    constexpr uint64_t kForAnyJob = 128 << 20, kPerStoredByte = 128;
-    return kForAnyJob + kPerStoredByte * account_->archive_.knownSize();
-}
-
-uint64_t opcPackage::keepLeft() const { return keepLimit() - std::min(keepLimit(), account_->kept_); }
-
 void opcPackage::keep(uint64_t bytes) {
-    if ((account_->kept_ += bytes) > keepLimit()) {
+    if (!account_->kept_.take(bytes)) {
         cmnErrorLog::Throw(cmnErrorCategory::Package, cmnErrorCode::Invalid, "opcPackage::keep",
                            "Tickets, resources and part lists take too much memory for the size of the job");
     }

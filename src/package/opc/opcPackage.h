@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/cmnAllowance.h"
 #include "package/opc/opcContentTypes.h"
 #include "package/opc/opcPartCache.h"
 #include "package/opc/opcRoot.h"
@@ -24,17 +25,16 @@ public:
     bool digest();
 
     // Accounts for memory that stays until the job ends: tickets, dictionaries, overlays, lists of parts. A few bytes
-    // of a job can ask for any amount of it. Records and throws, from then on, once it comes to more than keepLimit().
+    // of a job can ask for any amount of it. Records and throws, from then on, once it comes to too much.
     void keep(uint64_t bytes);
     // The same for what is remembered about one part.
     void keepName(cmnStringView name);
-    // Grows with the archive.
-    uint64_t keepLimit() const;
-    uint64_t keepLeft() const;
+    uint64_t keepLeft() { return account_->kept_.left(); }
     // For a package that came inside another: what it keeps counts as the carrier's.
     void carrierSet(opcPackage& carrier) { account_ = carrier.account_; }
 
     opcArchive& archive() const { return archive_; }
+    cmnJobSize_t size() const { return {archive_.knownSize()}; }
     cfgBase& settings() const { return settings_; }
     opcPartCache& cache() const { return cache_; }
     xmlNamespaceTbl& namespaces() const { return namespaces_; }
@@ -51,7 +51,7 @@ private:
     cmnErrorLog& errorLog_;
     cmnProgress& progress_;
     opcPackage* account_ = this;
-    uint64_t kept_ = 0;
+    cmnAllowance kept_{cmnLimits::kKept, [this] { return size(); }};
     std::unique_ptr<opcContentTypes> contentTypes_;
     std::unique_ptr<opcRoot> root_;
 };

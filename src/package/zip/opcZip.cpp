@@ -8,11 +8,6 @@ namespace {
 
 constexpr const char* kFind = "opcZip::_memberFind";
 
-// Of what is read from front to back, mostly markup. To pass this ratio it must repeat itself exactly, every kilobyte.
-constexpr uint64_t kReadingRatio = 200, kReadingReserve = 16 << 20;
-// Of what goes to the temporary folder. Nearly blank images pass it, and are then inflated anew when they are needed.
-constexpr uint64_t kParkingRatio = 32, kParkingReserve = 128 << 20;
-
 bool discardBytes(cmnByteView) { return true; }
 
 bool copyExtent(const opcZipExtent_t& extent, const opcZipSink& sink) {
@@ -47,8 +42,8 @@ opcZip::opcZip(cmnStreamRef stream, const opcZipOptions& options)
     : options_(options),
       source_(std::make_shared<opcZipSource>(stream)),
       store_(options.backingDistribute),
-      reading_(std::make_shared<opcZipAllowance>(kReadingRatio, kReadingReserve)),
-      parking_(kParkingRatio, kParkingReserve),
+      reading_(std::make_shared<opcZipAllowance>(cmnLimits::kInflated)),
+      parking_(cmnLimits::kParked),
       wholeContent_(stream->state().has(cmnStreamState::WholeContent)) {
     if (!wholeContent_) {
         return;
@@ -65,7 +60,7 @@ opcZip::opcZip(cmnStreamRef stream, const opcZipOptions& options)
 
 void opcZip::confine(uint64_t size, uint64_t reading) {
     sizeCap_ = size;
-    *reading_ = opcZipAllowance(0, reading);
+    *reading_ = opcZipAllowance({reading});
 }
 
 opcZip::MemberRef opcZip::memberFind(std::span<const cmnStringA> names, size_t& index, uint32_t steps) {
@@ -177,7 +172,7 @@ bool opcZip::parkInflated(const MemberRef& member, Keep keep) {
 
 // For an archive that cannot go back. There is no second try, so only data that is known to be modest is inflated.
 bool opcZip::parkPassing(const MemberRef& member) {
-    const bool isModest = member->sized && member->size / kParkingRatio <= member->compressedSize;
+    const bool isModest = member->sized && member->size / cmnLimits::kParked.perByte <= member->compressedSize;
     return member->data.deflated && options_.backingDecode && isModest ? parkInflated(member, Keep::Always)
                                                                        : backingStore(member, false, Keep::Always);
 }

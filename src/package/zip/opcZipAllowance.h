@@ -1,13 +1,12 @@
 #pragma once
 
-#include <algorithm>
-#include <cstdint>
+#include "common/cmnLimits.h"
 
 // Bounds what an archive's members may inflate to. Each may grow by a fixed ratio; whatever goes beyond that is drawn
 // from one reserve for the whole archive, so that splitting the data into many members gains nothing.
 class opcZipAllowance {
 public:
-    opcZipAllowance(uint64_t ratio, uint64_t reserve) : ratio_(ratio), reserve_(reserve) {}
+    explicit opcZipAllowance(const cmnLimit_t& limit) : ratio_(limit.perByte), reserve_(limit.base) {}
 
     uint64_t reserve() const { return reserve_; }
 

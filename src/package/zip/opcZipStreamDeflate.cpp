@@ -144,7 +144,7 @@ bool opcZipStreamDeflate::bufferMoveTo(uint64_t target) {
         state_.clear(cmnStreamState::End);
     }
     while (produced_ < target && !atEnd()) {
-        cmnWorkMeter::Spend(kBufferSize);
+        cmnSpend(cmnPrice::Byte, kBufferSize);
         begin_ = end_;
         if (!fillBuffer()) {
             return false;

@@ -121,7 +121,7 @@ void xpsPage::placeholdersResolve() {
             continue;
         }
         // Each part is bounded by itself, but layout puts hundreds on one side.
-        if (contentBytes_ > package().keepLimit()) {
+        if (contentBytes_ > cmnLimits::kSideContent.of(package().size())) {
             throw cmnException(kLoad, "The pages and layers of one side hold too much content for the size of the job");
         }
         auto& placeholder = static_cast<xamlFixedPageDeferred&>(*node);

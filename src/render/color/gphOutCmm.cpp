@@ -32,11 +32,9 @@ uint64_t gridPoints(xpsProfile& source) {
     return points;
 }
 
-// Reading a profile's tables takes many times their size.
 uint64_t checkedSize(xpsProfile& profile) {
-    constexpr uint64_t kGrowth = 16;
     uint64_t size = 0;
-    if (profile.getSize(size) && size > profile.package().keepLimit() / kGrowth) {
+    if (profile.getSize(size) && size > cmnLimits::kProfile.of(profile.package().size())) {
         throw cmnException(kFindWorld, "The profile is too large for the size of the job; uri: %ls", profile.name());
     }
     return size;
@@ -87,10 +85,11 @@ gphOutCmm::Kept_t gphOutCmm::buildWorld(gphProfileId sourceId, gphProfileId dest
         record(kFindWorld, "Failed to locate profiles; sid: %u, did: %u", sourceId, destinationId);
         return {};
     }
-    constexpr uint64_t kPointWork = 200, kByteWork = 64, kPointBytes = 9;
+    constexpr uint64_t kPointBytes = 9;
     const uint64_t points = gridPoints(*source->second);
     const uint64_t sizes = checkedSize(*source->second) + checkedSize(*destination->second);
-    cmnWorkMeter::Spend(kPointWork * points + kByteWork * sizes);
+    cmnSpend(cmnPrice::ProfilePoint, points);
+    cmnSpend(cmnPrice::ProfileByte, sizes);
 
     const auto sourceBytes = source->second->bytes(), destinationBytes = destination->second->bytes();
     if (!sourceBytes || !destinationBytes) {

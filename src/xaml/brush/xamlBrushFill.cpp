@@ -52,7 +52,7 @@ void xamlBrushFill_t::drawTexture(gphBitmap& pixels, const gphBitmap& painted, c
         return;
     }
 
-    xamlSpend(xamlPriceIn(pixels, xamlPrice::Copy), rect);
+    cmnSpend(xamlPriceIn(pixels, cmnPrice::Copy), rect);
     const cmnScopeExit restore([&] { pixels.setOrigin({rect.left, rect.top}); });
     pixels.setOrigin(state.textureOrigin(target, rect.left, rect.top));
     const gphTextureRef texture = state.colorMgr().textureImage(pixels, target.format(), hints);
@@ -68,7 +68,7 @@ void xamlBrushFill_t::drawTexture(gphBitmap& pixels, const gphBitmap& painted, c
 
 xamlBrushSheet_t::xamlBrushSheet_t(xamlStDraw& state, const gphFormat_t& format, const cmnRect_t& rect)
     : pixels(format, rect, state, kGphPriorityScratch), painted(state.formats().mask, rect) {
-    xamlSpend(xamlPrice::Clear, rect);
+    cmnSpend(cmnPrice::Clear, rect);
     pixels.pin();
     pixels.clear(false);
     painted.clear(false);
@@ -83,10 +83,10 @@ void xamlMosaic::add(const gphBitmap& tile, const gphBitmap& mask, const cmnRect
         return;
     }
     const bool keepsEarlier = tile.format().hasAlpha();
-    xamlSpend(xamlPrice::MaskedFill, part);
+    cmnSpend(cmnPrice::MaskedFill, part);
     if (keepsEarlier || part != whole.intersected(fill_.area)) {
-        xamlSpend(xamlPrice::Node);
-        xamlSpend(xamlPrice::MaskedFill, part);
+        cmnSpend(cmnPrice::Node);
+        cmnSpend(cmnPrice::MaskedFill, part);
         fresh_.reshape(part);
         fresh_.ropBlit(mask, part, gphRop::Copy);
         if (keepsEarlier) {

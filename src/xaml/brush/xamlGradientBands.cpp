@@ -1,7 +1,7 @@
 #include "xaml/brush/xamlGradientBands.h"
 
+#include "common/cmnWorkMeter.h"
 #include "config/cfgBase.h"
-#include "geometry/xamlWork.h"
 #include "xaml/xamlFactory.h"
 
 namespace {
@@ -39,13 +39,13 @@ double xamlGradientBands::coarseness() const {
 }
 
 xamlGradientRamp::Sample xamlGradientBands::sample(double t) const {
-    xamlSpend(xamlPrice::Sample);
+    cmnSpend(cmnPrice::Sample);
     return ramp.colorAt(t);
 }
 
 void xamlGradientBands::add(xamlGeomData_t shape, const cmnColor_t& color) {
-    xamlSpend(xamlPrice::Band);
-    xamlSpend(xamlPrice::Point, shape.view().points.size());
+    cmnSpend(cmnPrice::Band);
+    cmnSpend(cmnPrice::Point, shape.view().points.size());
     total_.bytes +=
         sizeof(xamlPath) + sizeof(xamlGeometry) + sizeof(xamlSolidColorBrush) + shape.view().points.size_bytes();
     const xamlColor_t fill(ramp.profile(), color);

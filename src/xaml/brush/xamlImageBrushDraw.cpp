@@ -59,14 +59,14 @@ public:
 
 private:
     void payForResampling() const {
-        xamlSpend(xamlPrice::Brush);
+        cmnSpend(cmnPrice::Brush);
         const cfgBase& config = context_.settings;
         if (config.upscaleMethod() != cfgResample::NearestNeighbor ||
             config.downscaleMethod() != cfgResample::NearestNeighbor) {
-            xamlSpend(xamlPrice::Smooth, request_.clip);
+            cmnSpend(cmnPrice::Smooth, request_.clip);
         } else {
             const bool isPlain = isAxisAligned(request_.matrix) && !request_.format.hasAlpha();
-            xamlSpend(isPlain ? xamlPrice::Clear : xamlPrice::Image, request_.clip);
+            cmnSpend(isPlain ? cmnPrice::Clear : cmnPrice::Image, request_.clip);
         }
     }
 

@@ -91,10 +91,10 @@ void xamlSolidColorBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitm
                                const gphBitmap* opacityMask, float opacity, gphBitmap& target, gphHints& hints) {
     const Paint_t ink = paint(area, state, opacity, target, hints);
     if (ink.isOpaque && !opacityMask) {
-        xamlSpend(xamlPrice::Fill, area);
+        cmnSpend(cmnPrice::Fill, area);
         target.stencil(coverage, *ink.texture, area);
     } else {
-        xamlSpendThrough(xamlPriceIn(target, xamlPrice::Blend), coverage, area);
+        xamlSpendThrough(xamlPriceIn(target, cmnPrice::Blend), coverage, area);
         target.composite(coverage, *ink.texture, area, 1.0f, opacityMask);
     }
 }

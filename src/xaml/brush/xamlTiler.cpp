@@ -1,6 +1,6 @@
 #include "xaml/brush/xamlTiler.h"
 
-#include "geometry/xamlWork.h"
+#include "common/cmnWorkMeter.h"
 
 namespace {
 
@@ -147,7 +147,7 @@ cmnRect_t xamlTiler::reachOf(Vector corner) const {
 
 std::optional<xamlTiler::Tile_t> xamlTiler::next() {
     while (inner_.index <= inner_.last || outer_.index <= outer_.last) {
-        xamlSpend(xamlPrice::Tile);
+        cmnSpend(cmnPrice::Tile);
         if (inner_.index > inner_.last) {
             startLine();
             continue;

@@ -28,7 +28,7 @@ void drawApart(xamlVisual& visual, xamlStDraw& state, const cmnRect_t& rect, pix
     });
     state.clips.pushRect(rect);
     if (mask) {
-        xamlSpend(xamlPrice::Mask, rect);
+        cmnSpend(cmnPrice::Mask, rect);
         state.clips.pushMask(*mask);
     }
     state.draw(visual, rect, &painted, target);
@@ -57,7 +57,7 @@ public:
     void render(xamlVisual& visual, xamlStDraw& state) {
         moveTo({rect_.left, rect_.top});
         if (!rendered_) {
-            xamlSpend(xamlPrice::Clear, rect_);
+            cmnSpend(cmnPrice::Clear, rect_);
             pixels.clear(false);
             painted.clear(false);
             drawApart(visual, state, rect_, pixels.origin(), painted, pixels);
@@ -236,7 +236,7 @@ void xamlVisualBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
         fill.paintNothing();
         return;
     }
-    xamlSpend(xamlPrice::Brush);
+    cmnSpend(cmnPrice::Brush);
     const xamlStDraw::Layer layer(state, area);
     const xamlStDraw::Nested nested(state);
     Painter(*this, fill).run();

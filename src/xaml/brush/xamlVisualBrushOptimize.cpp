@@ -99,7 +99,7 @@ xamlRef<xamlBrush> xamlVisualBrush::prerender(xamlStOptimize& walker) {
     xamlBrushSheet_t sheet(state, transparent ? state.formats().blendAlpha : state.formats().blend, kAveragingRect);
     state.clips.pushRect(kAveragingRect);
     state.draw(*visual_, kAveragingRect, &sheet.painted, sheet.pixels);
-    xamlSpend(xamlPrice::Average, kAveragingRect);
+    cmnSpend(cmnPrice::Average, kAveragingRect);
     // The brush's own opacity is in the visual already.
     return xamlFactory::newSolidColorBrush(
         {state.colorMgr().profileBlend(), sheet.pixels.averageColor(&sheet.painted.plane(0))});

@@ -73,7 +73,7 @@ std::unique_ptr<xamlNode> xamlParser::Run(xmlReader& reader, opcPart& part, Mode
         opcMarkup filter({Xml, Xps, ResourceKey, MarkupCompatibility}, parser);
         if (reader.parseAll(filter) && parser.root_) {
             if (bytes) {
-                *bytes += parser.state_.bytes_;
+                *bytes += parser.state_.content_.taken();
             }
             return std::move(parser.root_);
         }
@@ -164,7 +164,7 @@ void xamlParser::admitProperty(const xamlElement_t& element) {
 void xamlParser::open(const xamlElement_t& element, const xmlAttributes& attributes) {
     Open opened{.element = &element,
                 .node = state_.topNode_,
-                .bytesBefore = state_.bytes_,
+                .bytesBefore = state_.content_.taken(),
                 .deepestBefore = state_.deepest_,
                 .scopeSize = state_.scope_.size()};
     const bool isGradient =
@@ -175,7 +175,6 @@ void xamlParser::open(const xamlElement_t& element, const xmlAttributes& attribu
             element.type == xamlNodeType::Glyphs && std::ranges::count(kGlyphAttributes, attribute.local);
         bytes += (mayBeGlyphs ? kGlyphBytes : kCharacterBytes) * attribute.value.size();
     }
-    state_.literalBytes_ += bytes;
     state_.deepest_ = ++state_.depth_;
     state_.charge({.bytes = bytes});
 
@@ -231,11 +230,11 @@ void xamlParser::close() {
 void xamlParser::settleCost(const Open& closed) {
     if (closed.element->kind == xamlKind::Brush) {
         const uint32_t copies = static_cast<const xamlBrush*>(closed.node)->visualCopies();
-        state_.charge({.bytes = (state_.bytes_ - closed.bytesBefore) * (copies - 1)});
+        state_.charge({.bytes = (state_.content_.taken() - closed.bytesBefore) * (copies - 1)});
     }
     --state_.depth_;
     if (const xamlResource* resource = closed.built ? closed.built->resource() : nullptr) {
-        resource->cost = {state_.bytes_ - closed.bytesBefore, state_.deepest_ - state_.depth_};
+        resource->cost = {state_.content_.taken() - closed.bytesBefore, state_.deepest_ - state_.depth_};
     }
     state_.deepest_ = std::max(state_.deepest_, closed.deepestBefore);
 }

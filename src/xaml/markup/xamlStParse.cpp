@@ -2,7 +2,6 @@
 
 #include "package/opc/opcPackage.h"
 #include "package/opc/opcPart.h"
-#include "package/opc/opcPartMemory.h"
 #include "xaml/xamlResourceDictionary.h"
 #include "xaml/xamlVisual.h"
 #include "xml/xmlReader.h"
@@ -11,11 +10,14 @@ namespace {
 
 // Far beyond any real page, and well within a thread's stack.
 constexpr uint32_t kMaxDepth = 512;
-// What a page may come to with its references expanded: a fixed allowance, and more in a job that is large in any case.
-constexpr uint64_t kExpandedBytes = uint64_t(384) << 20;
-constexpr uint64_t kExpandedPerJobByte = 256;
 
 }  // namespace
+
+xamlStParse::xamlStParse(opcPart& part, const xmlReader& reader, bool isPage)
+    : part_(part),
+      reader_(reader),
+      isPage_(isPage),
+      content_(cmnLimits::kContent, [&part] { return part.package().size(); }) {}
 
 const cmnString& xamlStParse::partName() const { return part_.name(); }
 
@@ -53,16 +55,8 @@ void xamlStParse::charge(const xamlCost_t& cost) {
     if (deepest_ > kMaxDepth) {
         fail(kFunction, "Content is nested too deeply; max: %u", kMaxDepth);
     }
-    if (literalBytes_ > kOpcPartMemory && !literalLimit_) {
-        literalLimit_ = opcMemoryLimit(opcPartStoredSize(part_.package(), reader_.sourceName()));
-    }
-    if (literalLimit_ && literalBytes_ > *literalLimit_) {
-        fail(kFunction, "Markup holds too much content for its size in the package");
-    }
-    bytes_ += cost.bytes;
-    if (bytes_ > kExpandedBytes &&
-        bytes_ > kExpandedBytes + kExpandedPerJobByte * part_.package().archive().knownSize()) {
-        fail(kFunction, "Resources and tiles expand to too much content");
+    if (!content_.take(cost.bytes)) {
+        fail(kFunction, "Markup, resources and tiles expand to too much content");
     }
 }
 

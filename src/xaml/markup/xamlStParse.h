@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "common/cmnAllowance.h"
 #include "common/cmnErrorLog.h"
 #include "geometry/xamlPathGen.h"
 #include "xaml/xamlNode.h"
@@ -15,7 +16,7 @@ struct xamlVisualAttrs_t;
 // bad markup through fail(); the parse then ends, and whatever has been built is deleted.
 class xamlStParse : public xamlSt {
 public:
-    xamlStParse(opcPart& part, const xmlReader& reader, bool isPage) : part_(part), reader_(reader), isPage_(isPage) {}
+    xamlStParse(opcPart& part, const xmlReader& reader, bool isPage);
 
     opcPart& part() const { return part_; }
     const cmnString& partName() const;
@@ -75,9 +76,7 @@ private:
     std::vector<const xamlResourceDictionary*> scope_;  // innermost last
     uint32_t depth_ = 0;                                // open elements
     uint32_t deepest_ = 0;                              // reached inside the innermost open element
-    uint64_t bytes_ = 0;                                // with references expanded
-    std::optional<uint64_t> literalLimit_;              // looked up once the part is large
-    uint64_t literalBytes_ = 0;                         // as the markup stands
+    cmnAllowance content_;                              // in bytes, with references expanded
 };
 
 // Rsc<T> when there is a key, else a plain T.

@@ -17,7 +17,7 @@ public:
     using Handler = void (*)(xamlStOptimize& walker, iterator& position);
     static constexpr size_t kPassCount = 5;
 
-    explicit xamlStOptimize(const xamlDevice_t& device) : device(device), geometry(device.jobBytes) {}
+    explicit xamlStOptimize(const xamlDevice_t& device) : device(device), geometry(device.size) {}
 
     // On each node the handlers of pass 0 run first, in the order in which they were added; then those of pass 1.
     void addHandler(Handler handler, size_t pass = 0) { handlers_.at(pass).push_back(handler); }

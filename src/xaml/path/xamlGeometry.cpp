@@ -104,7 +104,7 @@ void xamlGeometry::_rasterize(const cmnRect_t& band, xamlScanner& scanner, gphBi
 }
 
 void xamlGeometry::rasterizeStroke(const cmnRect_t& band, const xamlThinPen_t& pen, gphBitmap& mask) const {
-    xamlSpend(xamlPrice::Mask, band);
+    cmnSpend(cmnPrice::Mask, band);
     mask.clear(false);
     const cmnRect_t window = band.intersected(mask.bounds());
     if (window.isEmpty() || pen.width == 0) {

@@ -66,12 +66,12 @@ struct Painter {
     void paintRuns(const xamlRuns_t& runs) {
         const auto paint =
             static_cast<xamlSolidColorBrush&>(brush).paint(runs.ink, state, path.opacity(), target, hints);
-        xamlSpend(paint.isOpaque ? xamlPrice::Row : xamlPrice::BlendedRun, runs.transitions.size() / 2);
+        cmnSpend(paint.isOpaque ? cmnPrice::Row : cmnPrice::BlendedRun, runs.transitions.size() / 2);
         if (paint.isOpaque) {
-            xamlSpend(clipMask ? xamlPrice::MaskedFill : xamlPrice::Fill, runs.covered);
+            cmnSpend(clipMask ? cmnPrice::MaskedFill : cmnPrice::Fill, runs.covered);
             target.stencil(runs, clipMask, *paint.texture);
         } else {
-            xamlSpend(xamlPriceIn(target, xamlPrice::Blend), runs.covered);
+            cmnSpend(xamlPriceIn(target, cmnPrice::Blend), runs.covered);
             target.composite(runs, clipMask, *paint.texture);
         }
         if (coverage) {

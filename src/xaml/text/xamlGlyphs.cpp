@@ -160,7 +160,7 @@ void xamlGlyphs::rasterize(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
     const float slack = 2 + float(strike.emPixels()) / 16;
     const cmnRectF_t reach{float(area.left) - slack, float(area.top) - slack, float(area.right) + slack,
                            float(area.bottom) + slack};
-    xamlSpend(xamlPrice::Child, placed_.size());
+    cmnSpend(cmnPrice::Child, placed_.size());
     uint64_t shown = 0;
     for (const xamlGlyphPlaced_t& placed : placed_) {
         if (!placed.box.intersects(reach)) {
@@ -171,7 +171,7 @@ void xamlGlyphs::rasterize(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
             glyph->draw(mask, area, sink, placed.origin);
         }
     }
-    xamlSpend(xamlPrice::Glyph, shown);
+    cmnSpend(cmnPrice::Glyph, shown);
 }
 
 void xamlGlyphs::draw(const cmnRect_t& band, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target) {
@@ -183,7 +183,7 @@ void xamlGlyphs::draw(const cmnRect_t& band, xamlStDraw& state, gphBitmap* cover
     if (area.isEmpty()) {
         return;
     }
-    xamlSpend(xamlPrice::Mask, area);
+    cmnSpend(cmnPrice::Mask, area);
     const xamlScratchMask mask(state, target.alignedMaskRect(area));
     mask->clear(false);
     rasterize(area, state, *mask);

@@ -60,7 +60,7 @@ std::unique_ptr<xamlPath> xamlGlyphs::outlineToPath(xamlStOptimize& walker) {
         if (glyph && !glyph->writeGeom(placed.origin, figures)) {
             return nullptr;
         }
-        walker.geometry.spend(figures.points.size() - before);
+        walker.geometry.addPoints(figures.points.size() - before);
     }
     xamlGeomData_t outlines(figures.view());
     outlines.transform(placement_);

@@ -12,7 +12,7 @@ int sizesMade(const testSfnt& font) {
     tvlContext_t context;
     tvlInit(context);
     tvlEnter(context);
-    const cmnWorkMeter meter([] { return 25'000'000; });
+    const cmnWorkMeter meter({25'000'000'000});
     int count = 0;
     for (const tvlGlyph_t* glyph = nullptr; count < 100; ++count) {
         tvlFontRequest_t request;

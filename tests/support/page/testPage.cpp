@@ -229,7 +229,7 @@ cmnRect_t testPage::optimize(xamlFixedPage& page, const testPageOptions& options
 }
 
 testPicture testPage::draw(xamlFixedPage& page, const testPageOptions& options) {
-    const cmnWorkMeter meter([&] { return options.work; });
+    const cmnWorkMeter meter({options.work});
     if (const cmnRect_t side = optimize(page, options); !side.isEmpty()) {
         xamlDrawPage(page, side, {colorMgr_, config, progress}, true);
     }

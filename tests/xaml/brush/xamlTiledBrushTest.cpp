@@ -490,7 +490,7 @@ TEST(xamlVisualBrush, ChainsThatAskTooMuchFail) {
     };
     for (const auto& c : cases) {
         testPage page;
-        EXPECT_THAT([&] { page.draw(chain(c.levels, c.uses, c.attributes), {.work = 10'000'000}); },
+        EXPECT_THAT([&] { page.draw(chain(c.levels, c.uses, c.attributes), {.work = 10'000'000'000}); },
                     testing::ThrowsMessage<cmnException>(HasSubstr(c.message)));
     }
 }

@@ -10,7 +10,6 @@ constexpr int32_t kPixel = 16;
 constexpr int32_t kHalfPixel = kPixel / 2;
 constexpr size_t kMaxEdges = 96;
 // For each edge that is known, in adding a stem and in sorting.
-constexpr uint64_t kEdgeWork = 4, kSortWork = 30;
 // An entry of the matrix below the first counts as 0; from the second on, nothing is hinted.
 constexpr int32_t kLeastEntry = 8;
 constexpr int32_t kHugeEntry = 0xF0000;
@@ -81,7 +80,7 @@ void tvlPsEdgeTable::add(int32_t edge, int32_t position, bool displace) {
 }
 
 void tvlPsEdgeTable::addStem(int32_t from, int32_t to, Zones zones, bool displace) {
-    cmnWorkMeter::Spend(kEdgeWork * (edges_.size() + zones.size()));
+    cmnSpend(cmnPrice::FontEntry, edges_.size() + zones.size());
     const auto knownFrom = std::ranges::find(edges_, from, &Edge_t::edge);
     const auto knownTo = std::ranges::find(edges_, to, &Edge_t::edge);
     if (knownFrom != edges_.end() || knownTo != edges_.end()) {
@@ -126,7 +125,7 @@ void tvlPsEdgeTable::addStem3(std::span<const int32_t, 6> values) {
 }
 
 void tvlPsEdgeTable::sort() {
-    cmnWorkMeter::Spend(kSortWork * edges_.size());
+    cmnSpend(cmnPrice::FontPoint, edges_.size());
     std::ranges::sort(edges_, {}, [](const Edge_t& e) { return std::pair(e.edge, e.position); });
     for (size_t i = 0; i < edges_.size(); ++i) {
         const Edge_t& below = edges_[i - (i != 0)];

@@ -28,7 +28,7 @@ void tvlEdgeTable_t::sortByLowRow() {
 }
 
 void tvlEdgeTable_t::activate(const Edge_t& edge) {
-    cmnWorkMeter::Spend(active_.size());
+    cmnSpend(cmnPrice::Comparison, active_.size());
     const uint16_t column = columnOf(edge);
     active_.insert(std::ranges::find_if(active_, [&](const Edge_t& other) { return columnOf(other) >= column; }), edge);
 }
@@ -39,8 +39,7 @@ size_t tvlEdgeTable_t::orderedCount() const {
 }
 
 void tvlEdgeTable_t::sortActive() {
-    constexpr uint64_t kEdgeWork = 30;
-    cmnWorkMeter::Spend(kEdgeWork * active_.size());
+    cmnSpend(cmnPrice::FontPoint, active_.size());
     std::ranges::stable_sort(active_, {}, [this](const Edge_t& edge) { return columnOf(edge); });
 }
 

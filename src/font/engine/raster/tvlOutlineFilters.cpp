@@ -8,7 +8,6 @@
 namespace {
 
 constexpr size_t kMaxFlatPoints = 1 << 17;
-constexpr uint64_t kPointWork = 15;
 
 // How far three consecutive control points are from lying evenly on a line.
 int64_t bend(tvlPoint_t a, tvlPoint_t b, tvlPoint_t c) {
@@ -72,7 +71,7 @@ void tvlFlatten(const tvlOutline_t& source, int32_t pixel, tvlOutline_t& result)
                 const int64_t error = 48 * std::max(bend(p[0], p[1], p[2]), bend(p[1], p[2], p[3]));
                 tvlSplitCubic(p[0], p[1], p[2], p[3], depthFor(error, pixel), result);
             }
-            cmnWorkMeter::Spend(kPointWork * (result.points.size() - before));
+            cmnSpend(cmnPrice::FontPoint, result.points.size() - before);
             tvlRequire(result.points.size() <= kMaxFlatPoints, tvlErr::NoOutlineMemory);
         });
     }

@@ -8,7 +8,6 @@ namespace {
 
 constexpr int32_t kHalfPixel = kTvlOne / 2;
 constexpr int32_t kMaxSteps = 1 << 20;
-constexpr uint64_t kStepWork = 20;
 
 // The pixels whose centres lie between two coordinates.
 struct Centres {
@@ -67,7 +66,7 @@ public:
 
 private:
     void spend() {
-        cmnWorkMeter::Spend(kStepWork);
+        cmnSpend(cmnPrice::FontPoint);
         tvlRequire(++steps_ <= kMaxSteps, tvlErr::BitmapTooLarge);
     }
 

@@ -9,8 +9,6 @@ namespace {
 
 // Crossings and pixels of runs; a thousand times what the largest real glyph has.
 constexpr int64_t kMaxWork = 1 << 24;
-// For cmnWorkMeter.
-constexpr uint64_t kLineWork = 20, kCrossingWork = 4;
 
 // A one-bit image addressed by rows from the bottom.
 class BitRows {
@@ -163,7 +161,8 @@ private:
             }
             const int64_t before = work_;
             traceLine(points[i - 1] + offset, points[i] + offset, upwards != reversed, connector);
-            cmnWorkMeter::Spend(kLineWork + kCrossingWork * uint64_t(work_ - before));
+            cmnSpend(cmnPrice::FontPoint);
+            cmnSpend(cmnPrice::Crossing, uint64_t(work_ - before));
             tvlRequire(work_ <= kMaxWork, tvlErr::BitmapTooLarge);
         }
         receiver_.closeEdge(upwards, upwards != reversed, index);
@@ -239,7 +238,7 @@ void tvlMergeSecondary(std::span<const uint8_t> secondary, size_t rowBytes, std:
 
 void tvlScanConverter::draw(const tvlOutline_t& outline, const tvlScanArea_t& area, bool winding, bool smallSize,
                             std::span<uint8_t> image) {
-    cmnWorkMeter::Spend(2 * image.size());
+    cmnSpend(cmnPrice::Byte, image.size());
     const size_t rowBytes = size_t(area.rowBytes);
     tvlPool::Block block;
     std::optional<BitRows> secondary;

@@ -52,7 +52,7 @@ Extent extentOf(cmnByteView subtable, uint16_t glyph, uint32_t ordinal) {
     const auto nth = [&](uint64_t n) { return Extent{n * subtable.u32(8), subtable.u32(8)}; };
     const auto search = [&](uint32_t countAt, uint32_t stride) -> std::optional<uint32_t> {
         for (uint32_t i = 0; i < std::min<uint32_t>(subtable.u32(countAt), UINT16_MAX); ++i) {
-            cmnWorkMeter::Spend(kSfntEntryWork);
+            cmnSpend(cmnPrice::FontEntry);
             if (subtable.u16(countAt + 4 + stride * i) == glyph) {
                 return i;
             }
@@ -118,7 +118,7 @@ private:
     static void copyBits(const Image& image, tvlPoint_t at, tvlBitmap_t& bitmap) {
         const int32_t stride =
             image.format.layout == ImageFormat::ByteAligned ? (image.width() + 7) & ~7 : image.width();
-        cmnWorkMeter::Spend(uint64_t(2 * image.width() * image.height()));
+        cmnSpend(cmnPrice::FontEntry, uint64_t(image.width() * image.height()));
         const int32_t right = std::min<int32_t>(at.x + image.width(), bitmap.width);
         const int32_t bottom = std::min<int32_t>(at.y + image.height(), bitmap.rows);
         for (int32_t y = std::max(at.y, 0); y < bottom; ++y) {
@@ -170,7 +170,7 @@ std::optional<cmnByteView> tvlTtBitmaps::findStrike(const tvlFontRequest_t& requ
     const bool oblique = t.m00 > 0 && t.m11 > 0 && t.m10 >= t.m11 * 11555 / 65536 && t.m10 < t.m11 * 16340 / 65536;
     const int style = (bold ? kBoldStrike : 0) | (oblique ? kObliqueStrike : 0);
     for (uint32_t i = 0; i < locations_.u32(4); ++i) {
-        cmnWorkMeter::Spend(2 * kSfntEntryWork);
+        cmnSpend(cmnPrice::FontEntry, 2);
         const cmnByteView record = locations_.sub(8 + uint64_t(kStrikeRecordSize) * i, kStrikeRecordSize);
         if (record.u8(44) == tvlRoundToShort(t.m00) && record.u8(45) == tvlRoundToShort(t.m11) && record.u8(46) == 1 &&
             (record.u8(47) & (kBoldStrike | kObliqueStrike)) == style) {

@@ -7,7 +7,6 @@ namespace {
 // 'maxp' has limits for composites too, but subsetting tools do not keep them up.
 constexpr int kMaxDepth = 16;
 constexpr int kMaxComponents = 2048;
-constexpr uint64_t kLoadWork = 150, kPointWork = 20, kPlacingWork = 8;
 constexpr size_t kMaxPoints = 0xFFFF + kTvlTtPhantomCount;
 
 void transform(std::span<tvlTtPoint_t> points, const tvlTtMatrix_t& matrix) {
@@ -37,7 +36,7 @@ tvlTtZone_t tvlTtLoader::zoneOf(const Level_t& level) {
 
 // Appends the glyph's points and its phantom points.
 void tvlTtLoader::load(uint16_t glyph, const Level_t& level) {
-    cmnWorkMeter::Spend(kLoadWork);
+    cmnSpend(cmnPrice::FontComponent);
     tvlTtGlyphData data(face_, glyph);
     if (data.isComposite()) {
         loadComposite(data, level);
@@ -48,7 +47,7 @@ void tvlTtLoader::load(uint16_t glyph, const Level_t& level) {
 
 void tvlTtLoader::loadSimple(tvlTtGlyphData& data, const Level_t& level) {
     data.readOutline(points_, contours_);
-    cmnWorkMeter::Spend(kPointWork * (points_.size() - level.firstPoint));
+    cmnSpend(cmnPrice::FontPoint, points_.size() - level.firstPoint);
     appendPhantoms(data);
     tvlRequire(points_.size() <= kMaxPoints, tvlErr::TooManyPoints);
     const tvlTtZone_t zone = zoneOf(level);
@@ -98,7 +97,7 @@ void tvlTtLoader::loadComposite(tvlTtGlyphData& data, const Level_t& level) {
 
 void tvlTtLoader::place(const tvlTtComponent_t& component, const Level_t& child, const Level_t& parent) {
     const std::span<tvlTtPoint_t> points = zoneOf(child).points;
-    cmnWorkMeter::Spend(kPlacingWork * points.size());
+    cmnSpend(cmnPrice::FontPoint, points.size());
     const tvlTtMatrix_t& scale = component.scale;
     // A plain enlargement has reached the points through their stretch.
     if (scale.xy != 0 || scale.yx != 0 || scale.xx < 0 || scale.yy < 0) {

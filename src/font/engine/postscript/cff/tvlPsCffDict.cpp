@@ -14,7 +14,6 @@ constexpr int32_t kEncryptedLenIV = 4;
 // DICTs and design programs that one DICT may lead to. A synthetic multiple-master font needs seven.
 constexpr int kMaxReferences = 16;
 constexpr int32_t kMaxBuildCharArray = 4096;
-constexpr uint64_t kEntryWork = 40;
 
 // The operands of one operator.
 class Operands {
@@ -56,7 +55,7 @@ public:
         spend();
         cmnCFFDict_t scanner(data);
         while (const std::optional<cmnCFFKey> key = scanner.next()) {
-            cmnWorkMeter::Spend(kEntryWork);
+            cmnSpend(cmnPrice::FontEntry, 12);
             const Operands operands(scanner.operands().values());
             if (*key == cmnCFFKey::Type2Program) {
                 scanner.resume(runProgram({}, scanner.rest(), scanner.operands()));

@@ -30,7 +30,7 @@ tvlPsFontMatrix concatenate(const tvlPsFontMatrix& a, const tvlPsFontMatrix& b) 
 // further ones. Returns the glyph that has the value, or 0.
 uint32_t findInList(cmnByteView list, uint32_t valueSize, uint32_t countSize, uint32_t entryCount, uint32_t glyphCount,
                     uint32_t value) {
-    cmnWorkMeter::Spend(kSfntEntryWork * entryCount);
+    cmnSpend(cmnPrice::FontEntry, entryCount);
     uint32_t glyph = 1;
     for (uint32_t i = 0; i < entryCount && glyph < glyphCount; ++i) {
         const uint32_t at = i * (valueSize + countSize);
@@ -238,7 +238,7 @@ cmnByteView tvlPsCffFont::charStringOf(uint32_t glyph) {
     if (!current_.isEncrypted) {
         return bytes;
     }
-    cmnWorkMeter::Spend(kSfntEntryWork * bytes.size());
+    cmnSpend(cmnPrice::FontEntry, bytes.size());
     return decrypted_.emplace_back(std::vector(bytes.begin(), bytes.end())).code(kLenIV);
 }
 

@@ -19,23 +19,23 @@ int32_t blackCompensationOf(uint32_t pixelDiameter) {
     return int32_t((kSquareRootOfTwo + 512 - diameter) >> 10);
 }
 
-constexpr uint64_t kInstructionWork = 4, kFaultWork = 10'000;
-
 // Pays for the program, however it ends.
 void execute(const tvlTtHintState_t& state, cmnByteView program, tvlTtZone_t zone) {
     const int64_t before = state.budget;
-    const auto work = [&] { return kInstructionWork * uint64_t(before - state.budget); };
+    const auto pay = [&] { cmnSpend(cmnPrice::FontEntry, uint64_t(before - state.budget)); };
     try {
         tvlTtExecute(state, program, zone);
     } catch (...) {
-        cmnWorkMeter::Spend(work() + kFaultWork);
+        pay();
+        cmnSpend(cmnPrice::FontFault);
         throw;
     }
-    cmnWorkMeter::Spend(work());
+    pay();
 }
 
-uint64_t copyingWork(const tvlTtMemory_t& memory) {
-    return (memory.storage.size() + memory.controlValues.size()) / 2 + 2 * memory.twilight.size();
+uint64_t bytesIn(const tvlTtMemory_t& memory) {
+    return (memory.storage.size() + memory.controlValues.size()) * sizeof(int32_t) +
+           memory.twilight.size() * sizeof(tvlTtPoint_t);
 }
 
 }  // namespace
@@ -57,7 +57,7 @@ tvlTtHinter::tvlTtHinter(const tvlTtFace& face, tvlPool& pool)
     font_.memory.storage.resize(withSlack(limits.storage));
     font_.memory.twilight.resize(withSlack(limits.twilightPoints));
     font_.memory.controlValues.resize(controlValueCount);
-    cmnWorkMeter::Spend(stack_.size() + 2 * copyingWork(font_.memory));
+    cmnSpend(cmnPrice::CopiedByte, stack_.size() * sizeof(int32_t) + bytesIn(font_.memory));
 }
 
 void tvlTtHinter::setSize(const tvlTtScale_t& scale, uint32_t pixelDiameter) {
@@ -68,7 +68,8 @@ void tvlTtHinter::setSize(const tvlTtScale_t& scale, uint32_t pixelDiameter) {
     scale_ = scale;
     blackCompensation_ = blackCompensationOf(pixelDiameter);
     size_ = font_;
-    cmnWorkMeter::Spend(4 * (copyingWork(size_.memory) + size_.definitions.functions.size()));
+    cmnSpend(cmnPrice::CopiedByte, bytesIn(size_.memory));
+    cmnSpend(cmnPrice::FontEntry, size_.definitions.functions.size());
     std::ranges::fill(size_.memory.twilight, tvlTtPoint_t());
     for (size_t i = 0; i < size_.memory.controlValues.size(); ++i) {
         size_.memory.controlValues[i] = scale.toPixels(controlValues_.i16(2 * i));
@@ -120,7 +121,7 @@ void tvlTtHinter::hint(cmnByteView program, tvlTtZone_t zone, const tvlTtStretch
     }
     if (!std::exchange(glyphMemoryIsCurrent_, true)) {
         glyphMemory_ = size_.memory;
-        cmnWorkMeter::Spend(copyingWork(glyphMemory_));
+        cmnSpend(cmnPrice::CopiedByte, bytesIn(glyphMemory_));
     }
     std::vector<int32_t>& storage = glyphMemory_.storage;
     if (isStrokeFont_) {
