@@ -5,7 +5,7 @@
 
 namespace {
 
-// A thin line is drawn from rounded coordinates, and may need one more pixel than a box this small encloses.
+// What a stroke this small is drawn as is not settled before it is optimised, and may be a thin line.
 constexpr float kNarrowBox = 3;
 
 }  // namespace
@@ -92,10 +92,12 @@ cmnRectF_t xamlPath::bounds(const cmnMatrix_t& matrix, const cmnRectF_t& clipRec
     if (fill_) {
         box_ = box_.united(fill_->bounds(own, box));
     }
-    if (box_.height() <= kNarrowBox) {
+    // A thin line is drawn from rounded coordinates, and may need one more pixel than its box encloses.
+    const bool isThinLine = stroke_.deviceWidth != 0;
+    if (isThinLine || box_.height() <= kNarrowBox) {
         box_.bottom += 1;
     }
-    if (box_.width() <= kNarrowBox) {
+    if (isThinLine || box_.width() <= kNarrowBox) {
         box_.right += 1;
     }
     return box_;

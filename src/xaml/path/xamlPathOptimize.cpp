@@ -25,16 +25,38 @@ xamlGeomData_t barOf(const Side& side, float halfWidth) {
     return {corners, xamlGeomFigure_t::kFilled};
 }
 
+bool keepsThinStrokes(const xamlStOptimize& walker) {
+    return walker.device.config.flattenThinStrokes() && !walker.noThinStrokes;
+}
+
+// How many pixels of the coarser axis take the room of one of the finer.
+float coarsePerFine(const xamlStOptimize& walker) {
+    const auto [coarse, fine] = std::minmax({walker.resolutionX, walker.resolutionY});
+    return float(coarse) / float(fine);
+}
+
+// A dash is an outline however thin it is. Below a dot's width, some would fall between the dots.
+xamlStrokeStyle_t atLeastOneDotWide(xamlStrokeStyle_t style, float dot) {
+    if (style.thickness < dot) {
+        const float ratio = style.thickness / dot;
+        style.thickness = dot;
+        style.dashOffset *= ratio;
+        for (float& length : style.dashes) {
+            length *= ratio;
+        }
+    }
+    return style;
+}
+
 }  // namespace
 
 uint32_t xamlPath::deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& matrix) const {
-    const cfgBase& config = walker.device.config;
-    if (!config.flattenThinStrokes() || walker.noThinStrokes || !stroke_.dashes.empty()) {
+    if (!keepsThinStrokes(walker) || !stroke_.dashes.empty()) {
         return 0;
     }
+    const cfgBase& config = walker.device.config;
     const float scale = (matrix * walker.deviceTransform).maxScale();
     const auto coarse = float(std::min(walker.resolutionX, walker.resolutionY));
-    const auto fine = float(std::max(walker.resolutionX, walker.resolutionY));
     const auto pixels = [](float length, uint32_t least) {
         return std::max(cmnSaturate<uint32_t>(length + 0.5f), least);
     };
@@ -45,7 +67,7 @@ uint32_t xamlPath::deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& 
         return 0;
     }
     // The scale is that of the finer axis, and the line renderer counts in pixels of the coarser.
-    return pixels(stroke_.thickness * (scale * (coarse / fine)), narrowest);
+    return pixels(stroke_.thickness * (scale * coarsePerFine(walker)), narrowest);
 }
 
 // Takes the stroke of one Path apart into pieces, each a geometry that is filled, or stroked as a thin line, with the
@@ -116,7 +138,11 @@ private:
             prepared->applyTransform({});
         }
         const xamlGeomView_t source = prepared ? prepared->data() : path_.geometry_->data();
-        const xamlGeomView_t outline = xamlStrokeOutline(source, path_.stroke_, device_, walker_.geometry);
+        const xamlStrokeStyle_t style =
+            keepsThinStrokes(walker_) && !path_.stroke_.dashes.empty()
+                ? atLeastOneDotWide(path_.stroke_, 1 / (device_.scale * coarsePerFine(walker_)))
+                : path_.stroke_;
+        const xamlGeomView_t outline = xamlStrokeOutline(source, style, device_, walker_.geometry);
         if (!outline.empty()) {
             pieces_.push_back(xamlFactory::newGeometry(outline, xamlFillRule::NonZero));
         }

@@ -124,7 +124,22 @@ TEST(PathDraw, ThinStrokesBecomeLinesOfWholePixels) {
     EXPECT_EQ(page.draw(cmnFormat(line, "3", "")).inked(), 30u);
     EXPECT_EQ(page.draw(cmnFormat(line, "4", "")).inked(), 36u);
     EXPECT_EQ(page.draw(cmnFormat(line, "0", "")).inked(), 0u);
-    EXPECT_EQ(page.draw(cmnFormat(line, "0.1", R"(StrokeDashArray="9 1")")).inked(), 0u);
+
+    // Dashes stay outlines, but none is too thin to be seen, and none changes its length.
+    for (const char* y : {"10.1", "10.5", "10.9"}) {
+        const char* dashed = R"(<Path Stroke="#000000" StrokeThickness="0.1" Data="M8,%s H38" StrokeDashArray="%s"/>)";
+        EXPECT_EQ(page.draw(cmnFormat(dashed, y, "60 40")).inked(), 18u) << y;
+    }
+}
+
+TEST(PathDraw, AThinFrameKeepsItsFourSides) {
+    testPage page;
+    drawThinStrokes(page, 1);
+    for (const char* corner : {"10,10", "10.5,10.5"}) {
+        const testPicture frame = page.draw(
+            cmnFormat(R"(<Path Stroke="#000000" StrokeLineJoin="Round" Data="M%s h20 v20 h-20 Z"/>)", corner));
+        EXPECT_EQ(frame.inked(), 4u * 20) << corner;
+    }
 }
 
 TEST(PathDraw, ExtremeNumbersEndInAPage) {
