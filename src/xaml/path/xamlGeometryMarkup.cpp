@@ -224,6 +224,8 @@ void xamlGeometry::write(xamlStWrite& state) {
 void xamlGeometry::writeAttr(xamlStWrite& state, cmnStringView name) {
     if (isResource()) {
         state.addRscRef(name, *this);
+    } else if (empty()) {
+        state.addString(name, u"M 0,0");  // no figure; without the attribute, a clip would hide nothing
     } else {
         addAbbr(state, name, data(), fillRule_ == xamlFillRule::EvenOdd ? u"" : u"F1 ");
     }

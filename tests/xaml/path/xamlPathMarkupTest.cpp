@@ -99,6 +99,7 @@ TEST(PathMarkup, WhatIsWrittenDrawsTheSamePage) {
         </ResourceDictionary></FixedPage.Resources>
         <Path Data="{StaticResource star}" Fill="#0000FF" OpacityMask="{StaticResource half}"/>
         <Path Data="F1 M10,0 L16,20 0,7 20,7 4,20 Z" Fill="#00FF00" RenderTransform="1,0,0,1,22,0" Clip="M0,0 L30,0 0,30 Z"/>
+        <Path Data="M0,0 H64 V64 H0 Z" Fill="#FF00FF" Clip="M5,5"/>
         <Path Data="M46,4 L60,10 46,16" Stroke="#FF0000" StrokeThickness="4" StrokeMiterLimit="1.5" Opacity="0.5"
               StrokeStartLineCap="Triangle" StrokeEndLineCap="Square" SnapsToDevicePixels="true"/>
         <Path Fill="#FFFF00" Stroke="#000000" StrokeThickness="2" StrokeLineJoin="Bevel" StrokeDashArray="3 2"
