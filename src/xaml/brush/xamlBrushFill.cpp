@@ -2,6 +2,7 @@
 
 #include "common/cmnException.h"
 #include "common/cmnOwnership.h"
+#include "xaml/brush/xamlTiledBrush.h"
 
 namespace {
 
@@ -74,22 +75,27 @@ xamlBrushSheet_t::xamlBrushSheet_t(xamlStDraw& state, const gphFormat_t& format,
     painted.clear(false);
 }
 
-xamlMosaic::xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format)
-    : fill_(fill), sheet_(fill.state, format, fill.area), fresh_(fill.state.formats().mask, 0, 0, false) {}
+xamlMosaic::xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format, bool tilesOverlap)
+    : fill_(fill),
+      sheet_(fill.state, format, fill.area),
+      fresh_(fill.state.formats().mask, 0, 0, false),
+      tilesOverlap_(tilesOverlap) {}
 
 void xamlMosaic::add(const gphBitmap& tile, const gphBitmap& mask, const cmnRect_t& reach) {
     const cmnRect_t whole = tile.bounds(), part = whole.intersected(reach);
     if (part.isEmpty()) {
         return;
     }
-    const bool keepsEarlier = tile.format().hasAlpha();
+    const cmnRect_t shown = whole.intersected(fill_.area);
     cmnSpend(cmnPrice::MaskedFill, part);
-    if (keepsEarlier || part != whole.intersected(fill_.area)) {
+    if (tilesOverlap_ || part != shown) {
         cmnSpend(cmnPrice::Node);
         cmnSpend(cmnPrice::MaskedFill, part);
-        fresh_.reshape(part);
-        fresh_.ropBlit(mask, part, gphRop::Copy);
-        if (keepsEarlier) {
+        // A mask that is full covers all of the tile, so this one takes in a pixel of what is left out.
+        fresh_.reshape(cmnRect_t{part.left - 1, part.top - 1, part.right + 1, part.bottom + 1}.intersected(shown));
+        fresh_.clear(false);
+        xamlTiledBrush::fillTile(fresh_, part, &mask);
+        if (tilesOverlap_) {
             fresh_.ropBlit(sheet_.painted, part, gphRop::AndNot);
         }
         sheet_.pixels.stencil(fresh_, tile, whole);

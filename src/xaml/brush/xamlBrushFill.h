@@ -34,10 +34,11 @@ struct xamlBrushSheet_t {
 };
 
 // Gathers the tiles of one fill, so that they are converted, halftoned and blended in one piece, however many there
-// are. Where tiles overlap, the later one shows in a format without alpha, and the earlier one in a format with it.
+// are.
 class xamlMosaic {
 public:
-    xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format);
+    // Where tiles overlap, the earlier one shows.
+    xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format, bool tilesOverlap);
 
     // Takes the pixels of `tile` that are set in `mask`, of the same rectangle; none of the area's lie outside `reach`.
     // Colour must be premultiplied.
@@ -48,4 +49,5 @@ private:
     const xamlBrushFill_t& fill_;
     xamlBrushSheet_t sheet_;
     gphBitmapFeral fresh_;
+    bool tilesOverlap_;
 };

@@ -49,8 +49,8 @@ public:
     }
 
     void drawTiles() {
-        xamlMosaic mosaic(fill_, request_.format);
         xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, brush_.tileMode_);
+        xamlMosaic mosaic(fill_, request_.format, !tiler.isUpright());
         for (const xamlTiler::Phase_t phase : xamlTiler::kPhases) {
             drawPhase(phase, tiler, mosaic);
         }
@@ -111,27 +111,24 @@ private:
         return image;
     }
 
-    // An upright tile gets margins on the sides where its neighbour prevails, so that they show only in a gap, and
-    // none where the image ends before the Viewbox does.
+    // An upright tile may have to reach one pixel further than its own size, rounded. No tile gets a margin where the
+    // image ends before the Viewbox does.
     xamlTileMargins_t tileMargins(const xamlTiler& tiler) const {
-        const cmnMatrix_t& matrix = request_.matrix;
-        if (!isAxisAligned(matrix)) {
+        if (!tiler.isUpright()) {
             return {1, 1, 1, 1};
         }
-        const bool laterPrevails = !request_.format.hasAlpha();
-        xamlTileMargins_t margins;
-        (laterPrevails ? margins.right : margins.left) = 1;
-        (laterPrevails == tiler.walksDown() ? margins.bottom : margins.top) = 1;
-
+        xamlTileMargins_t margins{0, 0, 1, 1};
         cmnRectF_t whole, covered;
         image_.loadDim(brush_.viewbox_, whole, covered);
-        const std::pair<bool, cmnPoint_t> sides[] = {{covered.left != whole.left, {-1, 0}},
-                                                     {covered.top != whole.top, {0, -1}},
-                                                     {covered.right != whole.right, {1, 0}},
-                                                     {covered.bottom != whole.bottom, {0, 1}}};
-        for (const auto& [endsEarly, outwards] : sides) {
-            if (endsEarly) {
-                marginTowards(margins, matrix.transformVector(outwards)) = 0;
+        // Files round their resolution, so that a Viewbox of the whole image can pass it by a fraction of a pixel.
+        constexpr float kRounding = 0.5f;
+        const std::pair<float, cmnPoint_t> sides[] = {{covered.left - whole.left, {-1, 0}},
+                                                      {covered.top - whole.top, {0, -1}},
+                                                      {whole.right - covered.right, {1, 0}},
+                                                      {whole.bottom - covered.bottom, {0, 1}}};
+        for (const auto& [beyondImage, outwards] : sides) {
+            if (beyondImage >= kRounding) {
+                marginTowards(margins, request_.matrix.transformVector(outwards)) = 0;
             }
         }
         return margins;

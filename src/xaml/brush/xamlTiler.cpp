@@ -34,6 +34,8 @@ xamlTiler::xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cm
     origin_ = {box.left, box.top};
     size_ = {std::fabs(alongX.x) + std::fabs(alongY.x), std::fabs(alongX.y) + std::fabs(alongY.y)};
     chooseOrder(alongX, alongY);
+    const auto isAlongAnAxis = [](Vector edge) { return isSame(edge.x, 0) || isSame(edge.y, 0); };
+    isUpright_ = isAlongAnAxis(alongX) && isAlongAnAxis(alongY);
 
     const double determinant = outer_.step.x * inner_.step.y - outer_.step.y * inner_.step.x;
     outer_.dual = {inner_.step.y / determinant, -inner_.step.x / determinant};
@@ -106,6 +108,7 @@ bool xamlTiler::startPhase(Phase_t phase, const xamlTileMargins_t& margins) {
         axis->parity = axis->isTileX ? phase.flipX : phase.flipY;
     }
     outer_.start(indexesNearArea(outer_));
+    startsAtHome_ = !isUpright_ && !phase.flipX && !phase.flipY;
     return true;
 }
 
@@ -124,9 +127,15 @@ void xamlTiler::startLine() {
     inner_.start(indexes);
 }
 
-// The part of the area under a tile's box. A long slanted tile fills little of that, so it is cut to the two strips
-// of which the tile is the crossing. One more pixel allows for the tile's size being rounded apart from its position.
+// The part of the area that belongs to a tile. Upright tiles share the pixels out between them. A slanted one may paint
+// all of its box, and margins. When it is long it fills little of that, so the box is cut to the two strips of which
+// the tile is the crossing. One more pixel allows for the tile's size being rounded apart from its position.
 cmnRect_t xamlTiler::reachOf(Vector corner) const {
+    if (isUpright_) {
+        return cmnRect_t{cmnRound(corner.x), cmnRound(corner.y), cmnRound(corner.x + size_.x),
+                         cmnRound(corner.y + size_.y)}
+            .intersected(area_);
+    }
     const cmnRect_t box{cmnRound(corner.x - margins_.left), cmnRound(corner.y - margins_.top),
                         cmnRound(corner.x + size_.x + margins_.right + 1),
                         cmnRound(corner.y + size_.y + margins_.bottom + 1)};
@@ -146,6 +155,11 @@ cmnRect_t xamlTiler::reachOf(Vector corner) const {
 }
 
 std::optional<xamlTiler::Tile_t> xamlTiler::next() {
+    if (std::exchange(startsAtHome_, false)) {
+        if (const cmnRect_t reach = reachOf(origin_); !reach.isEmpty()) {
+            return Tile_t{origin_.x, origin_.y, reach};
+        }
+    }
     while (inner_.index <= inner_.last || outer_.index <= outer_.last) {
         cmnSpend(cmnPrice::Tile);
         if (inner_.index > inner_.last) {
@@ -154,6 +168,9 @@ std::optional<xamlTiler::Tile_t> xamlTiler::next() {
         }
         const auto line = double(line_), place = double(inner_.index);
         inner_.index += inner_.stride;
+        if (!isUpright_ && line == 0 && place == 0) {
+            continue;
+        }
         const Vector corner{origin_.x + line * outer_.step.x + place * inner_.step.x,
                             origin_.y + line * outer_.step.y + place * inner_.step.y};
         if (const cmnRect_t reach = reachOf(corner); !reach.isEmpty()) {

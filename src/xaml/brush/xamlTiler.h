@@ -37,8 +37,8 @@ public:
     // The distance between the two long sides of a tile on the device; 0 when there is no lattice.
     static double Thickness(const cmnMatrix_t& matrix, const cmnRectF_t& tile);
 
-    // Whether each tile of a line lies lower than the one before.
-    bool walksDown() const { return inner_.step.y > 0; }
+    // Upright tiles share the pixels out between them. Others may overlap, and come with the Viewport's own first.
+    bool isUpright() const { return isUpright_; }
 
     // False when the mode has no such tiles.
     bool startPhase(Phase_t phase, const xamlTileMargins_t& margins);
@@ -72,6 +72,8 @@ private:
     xamlTileMode mode_;
     xamlTileMargins_t margins_;
     bool hasLattice_ = false;
+    bool isUpright_ = false;
+    bool startsAtHome_ = false;
     Vector origin_, size_;  // of the first tile's box
     Axis outer_, inner_;
     int64_t line_ = 0;  // the outer index of the line being walked

@@ -89,8 +89,9 @@ cmnMatrix_t xamlVisualBrush::tileTransform() const {
     const cmnMatrix_t device = deviceTransform();
     const cmnRectF_t box = deviceBox();
     const bool aligned = hasUprightTiles();
-    const float extra = aligned ? 1 : 2;
-    cmnPoint_t growth{std::floor(box.width() + extra) / box.width(), std::floor(box.height() + extra) / box.height()};
+    // An upright tile of whole pixels needs no growth, and leaves its edges where they are.
+    const auto grown = [&](float size) { return aligned ? std::ceil(size) : std::floor(size + 2); };
+    cmnPoint_t growth{grown(box.width()) / box.width(), grown(box.height()) / box.height()};
 
     // A slanted tile grows about its centre, an upright one away from the corner that is top-left on the device.
     cmnPoint_t anchor{0.5f, 0.5f};

@@ -186,7 +186,7 @@ private:
             fill_.paintNothing();
             return;
         }
-        xamlMosaic mosaic(fill_, format);
+        xamlMosaic mosaic(fill_, format, !brush_.hasUprightTiles());
         forEachTile([&](int32_t dx, int32_t dy, const cmnRect_t& reach) {
             const cmnRect_t placed = tileRect_.translated(dx, dy);
             tile.moveTo({placed.left, placed.top});
@@ -210,7 +210,7 @@ private:
 
     // For a tile too large to keep: only what the band shows of it is drawn.
     void drawTilesInPieces(const gphFormat_t& format) {
-        xamlMosaic mosaic(fill_, format);
+        xamlMosaic mosaic(fill_, format, !brush_.hasUprightTiles());
         forEachTile([&](int32_t dx, int32_t dy, const cmnRect_t& reach) {
             xamlBrushSheet_t piece(state_, format, reach.translated(-dx, -dy));
             drawApart(visual_, state_, piece.pixels.bounds(), piece.pixels.origin(), piece.painted, piece.pixels);

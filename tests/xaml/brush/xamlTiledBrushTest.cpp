@@ -309,6 +309,51 @@ TEST_P(xamlTiledBrushes, MaskCanvasesAndPaths) {
     }
 }
 
+// As word processors place pictures: one tile, as large as the shape.
+TEST(xamlImageBrush, ATurnedPictureShowsNothingOfItsOppositeEdges) {
+    Page page;
+    for (const float degrees : {0.f, 5.f, -40.f, 90.f}) {
+        cmnMatrix_t turn;
+        turn.rotate(degrees);
+        turn.translate(30.1f, 28);
+        const std::string matrix =
+            cmnFormat("%f,%f,%f,%f,%f,%f", turn.m11, turn.m12, turn.m21, turn.m22, turn.dx, turn.dy);
+        const testPicture picture = page.draw(
+            cmnFormat(R"(<Path RenderTransform="%s" Data="M-16,-16 h32 v32 h-32 Z"><Path.Fill>%s</Path.Fill></Path>)",
+                      matrix, imageBrush(R"(Viewbox="0,0,16,16" Viewport="-16,-16,32,32" TileMode="Tile")")));
+        EXPECT_NEAR(double(picture.inked()), 32 * 32, 40);
+        for (int i = 0; i < picture.width * picture.height; ++i) {
+            const int x = i % picture.width, y = i / picture.width;
+            const cmnPoint_t p = turn.invert().transformPoint({float(x) + 0.5f, float(y) + 0.5f});
+            const uint32_t own = kQuarters[(p.y > 0) * 2 + (p.x > 0)];
+            const bool nearMiddle = std::min(std::fabs(p.x), std::fabs(p.y)) < 2;
+            EXPECT_TRUE(nearMiddle || picture.at(x, y) == own || picture.at(x, y) == kWhite)
+                << degrees << ": " << x << "," << y;
+        }
+    }
+}
+
+// Files round their resolution, so that a Viewbox of the whole image is often larger than the image.
+TEST(xamlImageBrush, LeavesNoGapsWhenTheViewboxPassesTheImageByAHair) {
+    Page page;
+    const std::string brush = imageBrush(R"(Viewbox="0,0,16.002,16.002" Viewport="0,0,10.3,10.6" TileMode="Tile")");
+    EXPECT_EQ(page.draw(filled(brush)).count(kWhite), 0u);
+}
+
+TEST(xamlVisualBrush, ShowsNoInkFromOutsideTheViewbox) {
+    testPage page;
+    const std::string around = R"(<Path Fill="#000000" Data="F0 M-20,-20 H40 V40 H-20 Z M0,0 H20 V20 H0 Z"/>)";
+    for (const char* view : {R"(Viewport="0,0,16,16" TileMode="Tile")", R"(Viewport="0,0,16,16" TileMode="FlipXY")",
+                             R"(Viewport="0,0,17.3,17.3" TileMode="Tile")"}) {
+        EXPECT_EQ(page.draw(filled(visualBrush(std::string(R"(Viewbox="0,0,20,20" )") + view, around))).inked(), 0u)
+            << view;
+    }
+    // The foot of the row of tiles above.
+    const std::string foot =
+        visualBrush(R"(Viewbox="0,0,20,20" Viewport="0,0,16,16" TileMode="Tile")", solid(0xFF000000, 0, 19, 20, 1));
+    EXPECT_EQ(page.draw(filled(foot, rectangle(0, 16, 64, 8))).inked(), 0u);
+}
+
 TEST(xamlImageBrush, BlendsTheAlphaOfItsImage) {
     // With the Viewbox past the image, some phases of the flipping have no margins.
     for (const char* attributes : {R"(Viewbox="0,0,16,16" Viewport="0,0,32,32")",

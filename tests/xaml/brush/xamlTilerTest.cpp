@@ -32,14 +32,22 @@ TEST(xamlTiler, UprightTilesComeColumnByColumnHoweverTheyAreTurned) {
             const xamlTiler tiler(turned(degrees, {mirror, 0, 0, 1, 0, 0}), {0, 0, 10, 10}, {1002, -498, 1020, -480},
                                   xamlTileMode::Tile);
             EXPECT_EQ(cornersOf(tiler), expected) << mirror << ' ' << degrees;
-            EXPECT_TRUE(tiler.walksDown());
+            EXPECT_TRUE(tiler.isUpright());
         }
     }
 }
 
-TEST(xamlTiler, AMarginCanBeAllThatMeetsTheArea) {
-    const xamlTiler tiler({}, {0, 0, 10, 10}, {2, 10, 8, 11}, xamlTileMode::Tile);
-    EXPECT_THAT(cornersOf(tiler, {}, {0, 0, 1, 1}), testing::ElementsAre(Corner{0, 0}, Corner{0, 10}));
+TEST(xamlTiler, AnUprightTileReachesNoPixelOfItsNeighbour) {
+    for (const float height : {9.7f, 10.f, 10.4f}) {
+        xamlTiler tiler({}, {0, 0, 10, height}, {2, 0, 8, 1000}, xamlTileMode::Tile);
+        tiler.startPhase({}, {0, 0, 1, 1});
+        int32_t bottom = 0;
+        while (const auto tile = tiler.next()) {
+            EXPECT_EQ(tile->reach.top, bottom);
+            bottom = tile->reach.bottom;
+        }
+        EXPECT_EQ(bottom, 1000);
+    }
 }
 
 // Every pixel is traced back to the tile that it lies in, which must be listed once, in its phase, and reach it.
