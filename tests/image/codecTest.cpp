@@ -201,6 +201,13 @@ TEST_F(Codec, JpegWindowsAreCropsOfTheWhole) {
         }
         raster.samples.assign(whole.begin(), whole.end());
         expectPixels(file, raster, Jpeg);
+
+        if (channels == 4) {
+            const testOctets marked = decode(open(testJpeg{.raster = raster, .adobe = true}.bytes(), Jpeg));
+            for (size_t i = 0; i < whole.size(); ++i) {
+                ASSERT_NEAR(marked.at(i), 255 - whole[i], 4);
+            }
+        }
     }
 }
 

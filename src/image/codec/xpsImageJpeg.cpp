@@ -88,6 +88,13 @@ public:
             }
             done += int32_t(got);
         }
+        if (jpeg_.jpeg_color_space == JCS_CMYK && jpeg_.saw_Adobe_marker) {
+            // Files with this marker hold the paper that shows, not the ink.
+            for (int32_t i = 0; i < count; ++i) {
+                uint8_t* row = rows + size_t(i) * stride;
+                std::transform(row, row + size_t(jpeg_.image_width) * 4, row, [](uint8_t v) { return 255 - v; });
+            }
+        }
         return true;
     }
 

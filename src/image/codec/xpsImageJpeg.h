@@ -2,7 +2,7 @@
 
 #include "image/codec/xpsImageRowCore.h"
 
-// Grey, RGB and CMYK, through libjpeg. CMYK comes as it is stored, and data that ends early still decodes.
+// Grey, RGB and CMYK, through libjpeg. Data that ends early still decodes.
 class xpsImageJpeg : public xpsImageRowCore {
 public:
     // How many bytes a sample costs as much as. Arithmetic decoding goes on when its data has ended, so the size of the

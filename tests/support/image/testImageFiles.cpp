@@ -131,6 +131,7 @@ testOctets testJpeg::bytes() const {
     if (ycck) {
         jpeg_set_colorspace(&jpeg, JCS_YCCK);
     }
+    jpeg.write_Adobe_marker = adobe || ycck;
     jpeg.density_unit = UINT8(densityUnit);
     jpeg.X_density = jpeg.Y_density = UINT16(density);
     jpeg.restart_in_rows = restartRows;

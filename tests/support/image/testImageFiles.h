@@ -58,6 +58,7 @@ struct testJpeg {
     int density = 1;
     bool ycck = false;
     int restartRows = 0;
+    bool adobe = false;  // mark CMYK as inverted, without inverting it
 
     testOctets bytes() const;
 };
