@@ -105,6 +105,10 @@ bool gphImage::getAvgColor(gphImageColor_t& color, const cmnRectF_t& viewbox, xp
     // A brush's profile has no say over a palette.
     const bool hasPalette = format_->planes[0].has(gphPlaneFormatFlag::Indexed);
     color = {!hasPalette && fits(profile) ? profile : profile_, lastAverage_->second};
+    if (assumed_ && color.profile == profile_) {
+        // Images of more inks are drawn from their first four.
+        color.value.count = std::min<uint8_t>(color.value.count, 4);
+    }
     const float share = clipped.height() * clipped.width() / (whole.height() * whole.width());
     color.value.alpha *= clipped.isEmpty() || !(share > 0) ? 0 : share;
     return true;

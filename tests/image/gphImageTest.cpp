@@ -189,12 +189,14 @@ TEST(GphImage, AverageColour) {
         {testPng{gray}.bytes(), {7, 7, 9, 9}, 12, 0},
         {keyed.bytes(), {0, 0, 4, 1}, 125, 191 / 255.0f},
         {testTiff{{1, 1, 4, 8, {0x40, 0, 0, 0x80}}, 2, 1, 1, {1}}.bytes(), {0, 0, 1, 1}, 127, 128 / 255.0f},
+        {testWmp{{1, 1, 6, 8, {9, 8, 7, 6, 5, 4}}, 0x23}.bytes(), {0, 0, 1, 1}, 9, 1},
     };
     for (const auto& row : cases) {
         testImageJob job(1);
         gphImageColor_t color;
         ASSERT_TRUE(job.open(row.file).getAvgColor(color, row.viewbox, nullptr)) << job.job.log.text();
         EXPECT_EQ(color.value.u8[0], row.first) << "case " << &row - cases;
+        EXPECT_LE(color.value.count, 4) << "more inks than any profile that images are taken to have";
         EXPECT_NEAR(color.value.alpha, row.alpha, 1e-4) << "case " << &row - cases;
     }
 }
