@@ -35,10 +35,16 @@ public:
     // `bitmap` is the requested format over the planes of `working`.
     void run(gphBitmap& working, gphBitmap& bitmap, gphBitmap& coverage) {
         const cmnRect_t rect = sourceRect();
-        const gphBitmapLease source =
+        gphBitmapLease source =
             convertsFirst_
                 ? image_.getClrCnvrted(working.format(), request_.profile, grid_, rect).getBitmap(context_.hints)
                 : image_.loadNative(grid_, rect);
+        if (isSmooth() && hasClearColors(*source)) {
+            auto copy = std::make_unique<gphBitmapFeral>(source->format(), rect, image_.memMgr());
+            copy->ropBlit(*source, rect, gphRop::Copy);
+            gphHideClearColors(*copy);
+            source = gphBitmapLease(copy.release());
+        }
         if (convertsFirst_ || (!request_.profile && !gphImageClrCnvrted::needsConversion(native_, working.format()))) {
             draw(*source, nullptr, working, coverage);
         } else if (blitsThroughPalette(working.format())) {
@@ -54,7 +60,21 @@ public:
 private:
     // The pixels of the grid that drawing reads.
     cmnRect_t sourceRect() const {
-        return blits_ ? gphBlitNeeds(placement_) : gphResampleNeeds(placement_, context_.out);
+        if (blits_) {
+            return gphBlitNeeds(placement_);
+        }
+        cmnRect_t rect = gphResampleNeeds(placement_, context_.out);
+        if (isSmooth() && native_.hasAlpha()) {
+            rect = cmnRect_t{rect.left - kGphClearReach, rect.top - kGphClearReach, rect.right + kGphClearReach,
+                             rect.bottom + kGphClearReach}
+                       .intersected(grid_.bounds());
+        }
+        return rect;
+    }
+
+    static bool hasClearColors(const gphBitmap& source) {
+        return source.format().hasAlpha() && !source.plane(0).isPremultiplied() && !source.plane(0).isUniform() &&
+               !source.plane(source.format().alphaPlane()).isUniform();
     }
 
     bool isSmooth() const { return method_ == cfgResample::Bilinear || method_ == cfgResample::Bicubic; }

@@ -141,6 +141,28 @@ TEST(ImageTransform, AHugeImageAslantIsDrawnInPlaceFromASample) {
     }
 }
 
+TEST(ImageTransform, SmoothFiltersMixInNoColourOfTransparentPixels) {
+    testRaster cutOut = testRaster::noise(9, 9, 4, 8);  // a white square on transparent black
+    for (int i = 0; i < std::ssize(cutOut.samples); ++i) {
+        const int x = i / 4 % 9, y = i / 4 / 9;
+        cutOut.samples[size_t(i)] = x > 2 && x < 6 && y > 2 && y < 6 ? 255 : 0;
+    }
+    for (const cfgResample method : {Bilinear, Bicubic}) {
+        for (const gphFormatId target : {kGphFormatRgb, kGphFormatRgbAlpha}) {
+            testImageJob job;
+            job.setMethod(method);
+            gphImage& image = job.open(testPng{cutOut}.bytes());
+            const std::vector<int64_t> values = job.draw(image, job.request(image, turn(4, 4, 10), target)).values;
+            EXPECT_GT(std::ranges::count(values, target == kGphFormatRgb ? 0xFFFFFF : 0xFFFFFFFF), 50);
+            for (const int64_t value : values) {
+                EXPECT_TRUE(value == kNone || (target == kGphFormatRgbAlpha && value >> 24 == 0) ||
+                            (value & 0xFF) >= 254)
+                    << std::hex << value;
+            }
+        }
+    }
+}
+
 // One row, resampled at its own size, so that each position is half a pixel on.
 template <class Sample>
 std::vector<Sample> halfway(std::vector<Sample> row, gphPlaneFormatFlags flags, cfgResample method) {

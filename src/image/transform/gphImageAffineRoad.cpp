@@ -1,8 +1,10 @@
 #include <cstring>
 
+#include "common/cmnWorkMeter.h"
 #include "geometry/xamlScanner.h"
 #include "image/transform/gphImageRoads.h"
 #include "image/transform/resampPlane.h"
+#include "kernels/pixBits.h"
 #include "render/gphOut.h"
 
 namespace {
@@ -162,6 +164,47 @@ cmnRect_t gphResampleNeeds(const gphImagePlacement_t& placement, const gphOut& o
         }
     }
     return needed.intersected(source);
+}
+
+void gphHideClearColors(gphBitmap& source) {
+    const gphFormat_t& format = source.format();
+    const pixSurface_t color = source.plane(0).surface(format.planes[0]);
+    const pixSurface_t alpha = source.plane(format.alphaPlane()).surface(format.planes[format.alphaPlane()]);
+    const auto width = int32_t(source.width()), height = int32_t(source.height());
+    cmnSpend(cmnPrice::Byte, source.bounds().pixelCount());
+
+    const auto isVisible = [&](int32_t x, int32_t y) {
+        return x >= 0 && x < width && y >= 0 && y < height &&
+               pixField(ptrdiff_t(x) * alpha.bitsPerPixel, alpha.bitsPerPixel).load(alpha.row(y)) != 0;
+    };
+    // On the smallest square around the pixel that has one.
+    const auto nearestVisible = [&](int32_t x, int32_t y) -> std::optional<pixPoint_t> {
+        for (int32_t reach = 1; reach <= kGphClearReach; ++reach) {
+            for (int32_t dy = -reach; dy <= reach; ++dy) {
+                for (int32_t dx = -reach; dx <= reach; dx += std::abs(dy) == reach ? 1 : 2 * reach) {
+                    if (isVisible(x + dx, y + dy)) {
+                        return pixPoint_t{x + dx, y + dy};
+                    }
+                }
+            }
+        }
+        return std::nullopt;
+    };
+    for (int32_t y = 0; y < height; ++y) {
+        int32_t lastVisible = -2 * kGphClearReach;  // of the columns up to the reach, in the rows within it
+        for (int32_t x = -kGphClearReach; x < width; ++x) {
+            for (int32_t row = y - kGphClearReach; row <= y + kGphClearReach; ++row) {
+                lastVisible = isVisible(x + kGphClearReach, row) ? x + kGphClearReach : lastVisible;
+            }
+            if (x < 0 || lastVisible < x - kGphClearReach || isVisible(x, y)) {
+                continue;
+            }
+            if (const auto near = nearestVisible(x, y)) {
+                const size_t bytes = size_t(color.bitsPerPixel) / 8;
+                std::memcpy(color.row(y) + size_t(x) * bytes, color.row(near->y) + size_t(near->x) * bytes, bytes);
+            }
+        }
+    }
 }
 
 void gphResample(const gphImagePlacement_t& placement, const gphBitmap& source, cfgResample method, gphOut& out,

@@ -28,6 +28,10 @@ void gphRotateBlit(const gphImagePlacement_t& placement, const gphBitmap& source
 // Rows and columns that lie a device pixel apart.
 xpsImageGrid_t gphResampleGrid(const gphImagePlacement_t& placement);
 cmnRect_t gphResampleNeeds(const gphImagePlacement_t& placement, const gphOut& out);
+// Smooth filters mix neighbours. So that they mix in no colour that nobody was to see, this gives each wholly
+// transparent pixel the colour of a visible one within kGphClearReach, where there is one.
+inline constexpr int32_t kGphClearReach = 3;
+void gphHideClearColors(gphBitmap& source);
 void gphResample(const gphImagePlacement_t& placement, const gphBitmap& source, cfgResample method, gphOut& out,
                  xamlScanner& scanner, gphBitmap& target, gphBitmap& coverage);
 
