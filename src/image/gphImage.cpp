@@ -122,8 +122,8 @@ xpsProfile* gphImage::loadEmbedded() {
     }
     // A picture that was cut into strips carries the same profile in each; one part means one colour world.
     const size_t hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-    auto* own = dynamic_cast<xpsProfile*>(package().cache().createFromBytes(cmnFormatW(u"@icc.image.%X", hash), bytes,
-                                                                            opcPartType_t::IccProfile, package()));
+    auto* own = opcPartAs<xpsProfile>(package().cache().createFromBytes(cmnFormatW(u"@icc.image.%X", hash), bytes,
+                                                                        opcPartType_t::IccProfile, package()));
     uint32_t channels = 0, colorSpace = 0;
     if (!own || !own->getChannels(channels) || !own->getColorSpace(colorSpace)) {
         xpsImageThrow(cmnErrorCode::Failure, kFunction, "Failed to get component count from profile. part: %ls",

@@ -20,7 +20,7 @@ bool failure(cmnErrorCategory category, const char* function, std::string_view f
 }
 
 xpsProfile* lookUp(xpsPackage& package, const cmnString& uri) {
-    return static_cast<xpsProfile*>(package.cache().lookup(uri, opcPartType_t::IccProfile, package));
+    return opcPartAs<xpsProfile>(package.cache().lookup(uri, opcPartType_t::IccProfile, package));
 }
 
 // One of the two default profiles as a ticket may give it.
@@ -40,7 +40,7 @@ bool find(const Default_t& given, xpsPackage& package, const ptTicket& ticket, x
                        given.kind, *given.uri);
     }
     if (!given.uri && given.embedded) {
-        found = static_cast<xpsProfile*>(
+        found = opcPartAs<xpsProfile>(
             package.cache().createFromData(given.embeddedName, *given.embedded, opcPartType_t::IccProfile, package));
         if (!found) {
             return failure(Package, kSetDefaults, "Failed to create a %s profile from embedded data; uri: %ls",

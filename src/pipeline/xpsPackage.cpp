@@ -36,7 +36,7 @@ constexpr BuiltInProfile kProfiles[] = {
 
 xpsProfile* profileCreate(const BuiltInProfile& builtIn, opcPackage& package) {
     auto stream = std::make_shared<cmnStreamResource>(kPalThisModule, builtIn.resource, u"Profiles");
-    auto* profile = static_cast<xpsProfile*>(
+    auto* profile = opcPartAs<xpsProfile>(
         package.cache().createFromStream(builtIn.partName, std::move(stream), opcPartType_t::IccProfile, package));
     if (!profile) {
         cmnErrorLog::Throw(cmnErrorCategory::Package, cmnErrorCode::Failure, "xpsPackage::xpsPackage",
@@ -141,8 +141,8 @@ bool xpsPackage::overrideTicketLoad() {
         return true;
     }
     auto file = std::make_shared<cmnFileStream>(path, cmnStreamAccess::Read, cmnFileDisposition::OpenExisting);
-    overrideTicket_ = static_cast<ptTicket*>(
-        cache().createFromStream(u"@pt.debug", std::move(file), opcPartType_t::PrintTicket, *this));
+    overrideTicket_ =
+        opcPartAs<ptTicket>(cache().createFromStream(u"@pt.debug", std::move(file), opcPartType_t::PrintTicket, *this));
     if (!overrideTicket_) {
         return xpsFail(kProcess, "Failed to create optional print ticket; nm: %ls", path);
     }
@@ -192,7 +192,7 @@ bool xpsPackage::processSeq(xpsConsumer& consumer) {
 
     bool hasPages = true;
     for (uint32_t left = copies->passes; left > 0 && hasPages && !consumer.isRedrive(); --left) {
-        auto* discard = left == 1 ? static_cast<xpsDiscard*>(root().discardControl()) : nullptr;
+        auto* discard = left == 1 ? opcPartAs<xpsDiscard>(root().discardControl()) : nullptr;
         if (!processSeqPass(job, discard, copies->perDocument, copies->passes, hasPages)) {
             return false;
         }

@@ -187,7 +187,7 @@ bool ptTicket::_typeFeatures() {
 void ptTicket::_relateProfiles(const ptElement& feature) {
     opcPartCache& cache = package().cache();
     for (const cmnString* uri : feature.profileUris()) {
-        if (uri && !uri->empty() && (cache.find(*uri) || package().archive().partExists(*uri))) {
+        if (uri && !uri->empty() && package().archive().partExists(*uri)) {
             if (opcPart* profile = cache.lookup(*uri, opcPartType_t::IccProfile, package())) {
                 relatedAdd(*profile);
             }

@@ -36,7 +36,7 @@ void xamlResourceDictionary::ParseDictUri(xamlStParse& state, cmnStringView valu
         state.fail(cmnErrorCategory::Package, cmnErrorCode::Missing, kFunction,
                    "Failed to resolve dictionary part name; uri: %ls", value);
     }
-    auto* part = dynamic_cast<xpsResourceDict*>(state.part().package().cache().find(name));
+    auto* part = opcPartAs<xpsResourceDict>(state.part().package().cache().find(name));
     if (!part) {
         state.fail(cmnErrorCategory::Package, cmnErrorCode::Missing, kFunction,
                    "Failed to find referenced dictionary part; uri: %ls", name);

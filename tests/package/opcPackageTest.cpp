@@ -207,6 +207,9 @@ TEST(opcPartCache, FindsPartsByNameAndType) {
     EXPECT_FALSE(open.cache.lookup(u"/a.png", Type::Jpeg, open.package));
     EXPECT_FALSE(open.cache.lookup(u"/p.fpage", Type::FixedPage, open.package));
     EXPECT_FALSE(open.cache.find(open.cache.emplace<opcPartManaged>(u"", Type::Png, open.package).name()));
+    EXPECT_EQ(open.cache.lookup(u"a.png", Type::Png, open.package), image);
+    const opcPartManaged& internal = open.cache.emplace<opcPartManaged>(u"@own", Type::Png, open.package);
+    EXPECT_NE(open.cache.lookup(u"@own", Type::Png, open.package), &internal);
 
     auto& newer = open.cache.emplace<opcPartManaged>(u"/a.png", Type::Png, open.package);
     EXPECT_EQ(open.cache.find(u"/a.png"), &newer);

@@ -119,6 +119,12 @@ private:
     std::unordered_set<const opcPart*> appended_;  // the entries after the reserved places
 };
 
+// The part as a `Part`, or null if it is none. A job can say what it likes of a shared part, so each is cast by this.
+template <class Part>
+Part* opcPartAs(opcPart* part) {
+    return dynamic_cast<Part*>(part);
+}
+
 // A counted reference to a part, for nodes and brushes. It may be null; it must not outlive the part.
 template <class Part = opcPart>
 class opcPartRef {

@@ -32,10 +32,11 @@ opcPartManaged* opcPartCache::find(cmnStringView name) const {
     return found == byName_.end() ? nullptr : found->second.back();
 }
 
-opcPartManaged* opcPartCache::lookup(cmnStringView name, opcPartType_t type, opcPackage& package) {
+opcPartManaged* opcPartCache::lookup(cmnStringView reference, opcPartType_t type, opcPackage& package) {
     if (!opcIsManagedType(type)) {
         return nullptr;
     }
+    const cmnString name = cmnString(reference.starts_with(u'/') ? u"" : u"/").append(reference);
     if (opcPartManaged* cached = find(name)) {
         return cached->type() == type && !cached->hasFlag(opcPartFlags::Discardable) ? cached : nullptr;
     }

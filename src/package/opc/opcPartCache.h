@@ -25,8 +25,9 @@ public:
     opcPartManaged* find(cmnStringView name) const;
     // The cached part, or one that the factory makes from the package's archive. Null if the cached part has another
     // type or is discardable, if the type is not a managed one, or if the factory makes none. Records nothing,
-    // but see opcPackage::keep.
-    opcPartManaged* lookup(cmnStringView name, opcPartType_t type, opcPackage& package);
+    // but see opcPackage::keep. Part names start with a slash, which is added to a reference without one: a job cannot
+    // name the parts that are made here under other names.
+    opcPartManaged* lookup(cmnStringView reference, opcPartType_t type, opcPackage& package);
     // A part whose data is Base64 text (white space is allowed). The same key with the same data answers the part
     // made before, or null if that has another type (UnknownImage matches any). Other data under a key in use gives
     // a part named after the key with a number appended, so refer to the part by its own name().

@@ -10,6 +10,6 @@ xpsPartTicketed::xpsPartTicketed(cmnStringView name, opcPartType_t type, opcPack
     setFlag(opcPartFlags::Compress, package.settings().archiveCompressMarkup());
 }
 
-ptTicket* xpsPartTicketed::ticket() const { return static_cast<ptTicket*>(relatedFirst()); }
+ptTicket* xpsPartTicketed::ticket() const { return opcPartAs<ptTicket>(relatedFirst()); }
 
 void xpsPartTicketed::ticketSet(ptTicket* ticket) { relatedFirstSet(ticket); }

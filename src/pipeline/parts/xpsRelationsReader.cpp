@@ -128,8 +128,7 @@ bool xpsRelationsReader::ticketAttach(const opcRelationship_t& relationship) {
         return true;
     }
     opcPackage& package = part_.package();
-    auto* ticket =
-        static_cast<ptTicket*>(package.cache().lookup(relationship.target, relationship.targetType, package));
+    auto* ticket = opcPartAs<ptTicket>(package.cache().lookup(relationship.target, relationship.targetType, package));
     if (!ticket && isPage) {
         return xpsMessage_t{kind_.beginElement, Package, Missing,
                             "%ls[%u]: Cannot reference the print ticket; uri: %ls"}

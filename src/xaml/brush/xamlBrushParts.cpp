@@ -18,7 +18,7 @@ Part& usePartAt(xamlStParse& state, const char* function, cmnStringView uri, con
     if (!found) {
         state.fail(function, "Failed to find referenced %s part; uri: %ls", noun, name);
     }
-    Part* part = dynamic_cast<Part*>(found);
+    Part* part = opcPartAs<Part>(found);
     if (!part) {
         state.fail(function, "Referenced part is not %s %s; uri: %ls, type: %u", article, noun, found->name(),
                    uint32_t(found->type()));
@@ -46,8 +46,7 @@ const xamlBuiltInProfiles_t& xamlBuiltInProfiles_t::Of(xamlStParse& state) {
     xamlBuiltInProfiles_t& profiles = state.scratch<xamlBuiltInProfiles_t>();
     if (!profiles.srgb) {
         opcPartCache& cache = state.part().package().cache();
-        profiles = {dynamic_cast<xpsProfile*>(cache.find(u"@icc.srgb")),
-                    dynamic_cast<xpsProfile*>(cache.find(u"@icc.scrgb"))};
+        profiles = {opcPartAs<xpsProfile>(cache.find(u"@icc.srgb")), opcPartAs<xpsProfile>(cache.find(u"@icc.scrgb"))};
     }
     return profiles;
 }

@@ -112,7 +112,7 @@ xamlRef<xamlBrush> xamlImageBrush::tinyTileReplacement(const xamlStOptimize& wal
 }
 
 gphImage& xamlImageBrush::pixels() const {
-    auto* drawable = dynamic_cast<gphImage*>(image_.get());
+    auto* drawable = opcPartAs<gphImage>(image_.get());
     if (!drawable) {
         throw cmnException("xamlImageBrush::draw", "Could not reference image");
     }

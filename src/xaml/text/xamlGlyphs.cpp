@@ -14,7 +14,7 @@ xamlGlyphs::xamlGlyphs(xamlGlyphsAttrs_t& attrs)
     : xamlVisual(xamlNodeType::Glyphs, attrs),
       fill_(std::move(attrs.fill)),
       font_(attrs.font),
-      renderFont_(dynamic_cast<gphFont*>(attrs.font)),
+      renderFont_(opcPartAs<gphFont>(attrs.font)),
       heldPart_(attrs.font),
       faceIndex_(attrs.faceIndex),
       bidiLevel_(attrs.bidiLevel),

@@ -140,7 +140,7 @@ void xamlGlyphs::ParseFontUri(xamlStParse& state, cmnStringView value, xamlGlyph
             state.fail(cmnErrorCategory::Package, cmnErrorCode::Missing, kFunction,
                        "Failed to find referenced font part; uri: %ls", last.name);
         }
-        last.font = dynamic_cast<xpsFont*>(part);
+        last.font = opcPartAs<xpsFont>(part);
         if (!last.font) {
             state.fail(cmnErrorCategory::Content, cmnErrorCode::Invalid, kFunction,
                        "Referenced part is not a font; uri: %ls, type: %u", last.name, part->type());

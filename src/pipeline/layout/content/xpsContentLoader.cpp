@@ -6,6 +6,8 @@
 #include "common/stream/cmnFileStream.h"
 #include "common/stream/cmnStreamMem.h"
 #include "config/cfgBase.h"
+#include "font/xpsFont.h"
+#include "image/codec/xpsImage.h"
 #include "pipeline/layout/content/xpsOverlay.h"
 #include "pipeline/layout/content/xpsWatermark.h"
 
@@ -87,10 +89,10 @@ std::shared_ptr<const ptWatermarkContent> xpsContentLoader::prepare(const ptPage
     return quietly([&] {
         constexpr opcPartType_t kType = opcPartType_t::UnknownImage;
         const cmnString& file = watermark.file();
-        opcPartManaged* image =
+        auto* image = opcPartAs<xpsImage>(
             watermark.embedded().empty()
                 ? partOfFile(u"@wmifile:", file, kType, package, [&] { return userFileOpen(file, package); })
-                : package.cache().createFromData(u"@wmi:" + file, watermark.embedded(), kType, package);
+                : package.cache().createFromData(u"@wmi:" + file, watermark.embedded(), kType, package));
         return image ? xpsWatermarkPrepare(watermark, *image) : nullptr;
     });
 }
@@ -102,12 +104,12 @@ std::shared_ptr<const ptWatermarkContent> xpsContentLoader::prepare(const ptPage
             return std::make_shared<NoContent>();
         }
         if (!watermark.embedded().empty()) {
-            opcPartManaged* font = package.cache().createFromData(cmnString(u"@wmt:").append(watermark.face()),
-                                                                  watermark.embedded(), opcPartType_t::Font, package);
+            auto* font = opcPartAs<xpsFont>(package.cache().createFromData(
+                cmnString(u"@wmt:").append(watermark.face()), watermark.embedded(), opcPartType_t::Font, package));
             return font ? xpsWatermarkPrepare(watermark, *font) : nullptr;
         }
         const palFontFace_t* face = chooseFont(installedFonts_, watermark);
-        opcPartManaged* font = face ? makeFontPart(*face, package) : nullptr;
+        auto* font = face ? opcPartAs<xpsFont>(makeFontPart(*face, package)) : nullptr;
         return font ? xpsWatermarkPrepare(watermark, *font) : std::make_shared<NoContent>();
     });
 }

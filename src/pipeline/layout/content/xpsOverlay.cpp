@@ -35,7 +35,7 @@ xpsOverlay::xpsOverlay(cmnStreamRef stream, opcPackage& job, bool embedded)
 bool xpsOverlay::load(uint64_t& contentBytes) {
     const std::unique_ptr<xpsPage> page =
         package_.digest() && package_.sequence()->digest() ? package_.firstPageLoad() : nullptr;
-    dictionary_ = static_cast<xpsResourceDict*>(parts_.createNew(opcPartType_t::ResourceDictionary, package_));
+    dictionary_ = opcPartAs<xpsResourceDict>(parts_.createNew(opcPartType_t::ResourceDictionary, package_));
     if (!page || !dictionary_ || !dictionary_->relatedCopy(*page, opcPartType_t::PrintTicket)) {
         return false;
     }

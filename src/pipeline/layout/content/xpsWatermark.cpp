@@ -209,17 +209,14 @@ private:
 
 }  // namespace
 
-std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkImage& watermark,
-                                                              opcPartManaged& image) {
-    auto& part = static_cast<xpsImage&>(image);
+std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkImage& watermark, xpsImage& image) {
     cmnPoint_t size;
-    return part.getSize96(size) ? std::make_shared<ImageWatermark>(part, size, watermark.scale()) : nullptr;
+    return image.getSize96(size) ? std::make_shared<ImageWatermark>(image, size, watermark.scale()) : nullptr;
 }
 
-std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkText& watermark,
-                                                              opcPartManaged& font) {
+std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkText& watermark, xpsFont& font) {
     constexpr size_t kLongestText = 65535;
     return watermark.fontSize() > 0 && watermark.text().size() <= kLongestText
-               ? std::make_shared<TextWatermark>(watermark, static_cast<xpsFont&>(font))
+               ? std::make_shared<TextWatermark>(watermark, font)
                : nullptr;
 }
