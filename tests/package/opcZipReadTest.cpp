@@ -176,6 +176,7 @@ TEST(opcZipRead, DamageMetWhileWalkingIsRecordedAndThrown) {
         {{good.begin(), good.begin() + 20}, "Invalid archive data encountered"},
         {patched(testZip().add("a", "", {.zip64 = true}).bytes(), "PK\3\4", 31, 2), "Invalid archive data encountered"},
         {patched(late, "PK\7\10", 0, 'X'), "a: Failed to seek to end of archive member"},
+        {patched(good, "PK\1\2", 2, 0x41), "Invalid archive data encountered"},
     };
     for (const auto& [bytes, error] : cases) {
         testErrorLog log;

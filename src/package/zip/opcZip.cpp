@@ -109,9 +109,12 @@ opcZip::MemberRef opcZip::readNextRecord() {
         cmnErrorLog::Throw(cmnErrorCategory::Zip, cmnErrorCode::Invalid, kFind,
                            "Unexpected EOS while looking for signature in archive stream");
     }
-    if (opcZipSignature(signature.u32le(0)) != opcZipSignature::Local) {
-        localsEnded_ = true;
-        return nullptr;
+    switch (opcZipSignature(signature.u32le(0))) {
+        case opcZipSignature::Local: break;
+        case opcZipSignature::Central:
+        case opcZipSignature::End64:
+        case opcZipSignature::End: localsEnded_ = true; return nullptr;
+        default: throw cmnException(kFind, "Unexpected record; sig: 0x%08X", signature.u32le(0));
     }
     const MemberRef member = opcZipMember::readLocalRecord(source_, highMark_);
     if (!member) {
