@@ -194,9 +194,10 @@ TEST(cmnFileStream, ReopensWhereItWasWithoutTruncating) {
 
 TEST(cmnFileTempStream, IsPrivateAndGoesWithTheStream) {
     namespace fs = std::filesystem;
+    EXPECT_FALSE(fs::exists(palToUtf8(cmnFileTempStream().nameGet())));
     fs::path path;
     {
-        const cmnFileTempStream file;
+        const cmnFileTempStream file(cmnFileTempStream::Kind::Named);
         path = palToUtf8(file.nameGet());
         EXPECT_THAT(path.filename().string(), testing::MatchesRegex("zl[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}.tmp"));
         EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);

@@ -130,17 +130,22 @@ bool cmnFileStream::sizeGet(uint64_t& size) {
     return usable() && (succeeded(file_.size(size)) || refuse(cmnStreamError::Io));
 }
 
-cmnFileTempStream::cmnFileTempStream() {
+cmnFileTempStream::cmnFileTempStream(Kind kind) {
     constexpr const char* kContext = "cmnFileTempStream::cmnFileTempStream";
     cmnString name;
     if (_tempName(name, u"zl") != kPalOk) {
         throw cmnException(kContext, "Failed to retrieve temporary file name");
     }
-    removal_ = std::make_unique<palFileRemoval>(name);
-    if (!open(name, cmnStreamAccess::Read | cmnStreamAccess::Write, cmnFileDisposition::CreateNew, kPalOpenPrivate)) {
+    if (kind == Kind::Named) {
+        removal_ = std::make_unique<palFileRemoval>(name);
+    }
+    if (!open(name, cmnStreamAccess::Read | cmnStreamAccess::Write, cmnFileDisposition::CreateNew,
+              kPalOpenPrivate | (removal_ ? 0u : kPalOpenDeleteOnClose))) {
         throw cmnException(kContext, "Failed to create temporary file; nm: %ls, err: %d", name, systemError());
     }
-    removal_->arm();
+    if (removal_) {
+        removal_->arm();
+    }
 }
 
 cmnFileTempStream::~cmnFileTempStream() { close(); }

@@ -46,10 +46,13 @@ private:
     palError systemError_ = kPalOk;
 };
 
-// A new, private, readable and writable file that is deleted with the stream. Construction throws on failure.
+// A new, private, readable and writable file that is gone with the stream. Construction throws on failure.
 class cmnFileTempStream final : public cmnFileStream {
 public:
-    cmnFileTempStream();
+    // Only a named one closes its handle while it has no hold. The others lose their name at once, so that nothing of
+    // them is left when the process is killed.
+    enum class Kind { Nameless, Named };
+    explicit cmnFileTempStream(Kind kind = Kind::Nameless);
     ~cmnFileTempStream() override;
 
     // A path in the temporary folder that nobody can guess; open it with cmnFileDisposition::CreateNew.

@@ -22,7 +22,7 @@ bool opcZipBackingStore::park(opcZipMember& member, bool deflated, Keep keep, co
 
     const auto moveToFile = [&] {
         if (filePerMember_) {
-            ownFile = std::make_shared<cmnFileTempStream>();
+            ownFile = std::make_shared<cmnFileTempStream>(cmnFileTempStream::Kind::Named);
         } else if (!sharedFile_) {
             sharedFile_ = std::make_shared<opcZipSource>(std::make_shared<cmnFileTempStream>());
         }
