@@ -143,7 +143,9 @@ bool gphBmpFile::open() {
                                      {kPixelsPerMetre, 4},
                                      {palette.size() / 4, 4},
                                      {palette.size() / 4, 4}});
-    if (!file_.open(name_, cmnStreamAccess::Read | cmnStreamAccess::Write, cmnFileDisposition::Create)) {
+    // Anybody can guess the name, and may have put a link to another file there.
+    palFileDelete(name_);
+    if (!file_.open(name_, cmnStreamAccess::Read | cmnStreamAccess::Write, cmnFileDisposition::CreateNew)) {
         cmnErrorLog::Record(cmnErrorCategory::Stream, cmnErrorCode::CannotOpen, kFunction,
                             "Could not open file; err: %d", file_.error());
         return false;

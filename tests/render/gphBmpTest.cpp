@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "common/cmnByteView.h"
 #include "support/basic/testErrorLog.h"
 #include "support/basic/testFolders.h"
@@ -62,9 +64,12 @@ TEST(gphBmp, EveryDepthReadsBackDrawnOrUniform) {
         ASSERT_TRUE(bitmap.write(folder.widePath("drawn.bmp")));
         EXPECT_THAT(decodeBmp(folder.path("drawn.bmp")), ElementsAre(c.first, c.second, 0xFFFFFF, 0xFFFFFF));
 
+        std::filesystem::remove(folder.path("uniform.bmp"));
+        std::filesystem::create_symlink(folder.path("drawn.bmp"), folder.path("uniform.bmp"));
         bitmap.plane(0).setErased();
         ASSERT_TRUE(bitmap.write(folder.widePath("uniform.bmp")));
         EXPECT_THAT(decodeBmp(folder.path("uniform.bmp")), ElementsAre(0xFFFFFF, 0xFFFFFF, 0xFFFFFF, 0xFFFFFF));
+        EXPECT_EQ(decodeBmp(folder.path("drawn.bmp"))[0], c.first) << "written through a link";
     }
 }
 
