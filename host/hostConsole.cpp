@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "common/cmnFormat.h"
+#include "platform/palText.h"
 
 namespace {
 
@@ -32,11 +33,11 @@ void hostConsole::OnEvent(void* console, const char* function, uint32_t, uint32_
 
 void hostConsole::error(std::string_view text) {
     // A message can quote the job, which must not be able to break the line or steer the terminal.
-    std::string line = "xpsprint: " + std::string(text);
+    std::u16string line = u"xpsprint: " + palToUtf16(text);
     std::ranges::replace_if(
-        line, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+        line, [](char16_t c) { return c < u' ' || (c >= 0x7F && c < 0xA0); }, u' ');
     ++errors_;
-    put(line, "\n");
+    put(palToUtf8(line), "\n");
 }
 
 void hostConsole::status(std::string_view text) {

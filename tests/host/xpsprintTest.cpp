@@ -71,7 +71,7 @@ TEST_F(xpsprint, ReadsAPipeOnBothRoadsAndTakesAnOverrideTicket) {
 }
 
 TEST_F(xpsprint, StatusAndReason) {
-    writeJob("#00FF0");
+    writeJob("#00FF0&#x9B;2J");
     const struct {
         const char* command;
         int status;
@@ -95,6 +95,7 @@ TEST_F(xpsprint, StatusAndReason) {
     for (const auto& c : cases) {
         EXPECT_EQ(run(c.command), c.status) << c.command;
         EXPECT_THAT(errors, HasSubstr(c.reason)) << c.command;
+        EXPECT_THAT(errors, Not(HasSubstr("\u009B"))) << "steers the terminal";
     }
 }
 
