@@ -32,7 +32,6 @@ std::unique_ptr<cfgBase> cfgLoad(const std::optional<cmnString>& path, cfgEnviro
 }
 
 std::unique_ptr<cfgBase> cfgLoadForPrinter(cfgEnvironment_t environment) {
-    const auto path =
-        drvFileLocate(environment.printer, environment.token, u"cfgConfig", u"CFG.XML", drvUserPaths::Accept);
+    const auto path = drvFileLocate(environment.printer, environment.token, u"cfgConfig", u"CFG.XML");
     return cfgLoad(path, std::move(environment));
 }

@@ -28,7 +28,7 @@ std::optional<cmnString> modulePathOf(const cfgBase& settings) {
     if (const char16_t* path = settings.callerInfo().outputModule) {
         return path;
     }
-    return drvFileLocate(settings.printerHandle(), settings.userToken(), u"Ocm", u"O.DLL", drvUserPaths::Refuse);
+    return drvFileLocate(settings.printerHandle(), settings.userToken(), u"Ocm", u"O.DLL");
 }
 
 // What a job's own run and that of its error page share.

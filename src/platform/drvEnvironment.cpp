@@ -78,12 +78,12 @@ std::optional<std::u16string> drvPrinterStringGet(const palPrinter* printer, std
 }
 
 std::optional<std::u16string> drvFileLocate(const palPrinter* printer, const palToken* token, std::u16string_view name,
-                                            std::u16string_view suffix, drvUserPaths userPaths) {
+                                            std::u16string_view suffix) {
     if (!printer) {
         return std::nullopt;
     }
     std::optional<std::u16string> value = asText(userValue(printer, token, name));
-    if (!value || (isPath(*value) && userPaths == drvUserPaths::Refuse)) {
+    if (!value || isPath(*value)) {
         value = drvPrinterStringGet(printer, name);
     }
     if (value && isPath(*value)) {

@@ -14,12 +14,10 @@ std::optional<uint32_t> drvU32Get(const palPrinter* printer, const palToken* tok
 // A text of the printer data itself, which no user can override.
 std::optional<std::u16string> drvPrinterStringGet(const palPrinter* printer, std::u16string_view name);
 
-// Whether a full path in the user's own registry counts. For a file that the service will run it must not.
-enum class drvUserPaths { Accept, Refuse };
-
 // Finds a driver file: the setting `name` when it is a full path or the file name of a dependent file, else the
-// first dependent file whose path contains `suffix` in any case.
+// first dependent file whose path contains `suffix` in any case. The service opens it with its own rights, so a full
+// path in the user's registry does not count.
 std::optional<std::u16string> drvFileLocate(const palPrinter* printer, const palToken* token, std::u16string_view name,
-                                            std::u16string_view suffix, drvUserPaths userPaths);
+                                            std::u16string_view suffix);
 
 std::optional<std::u16string> drvDataFileGet(const palPrinter* printer);

@@ -33,17 +33,15 @@ TEST(palText, MalformedTextIsTolerated) {
 TEST(drvEnvironment, FileLocate) {
     const struct {
         const char16_t *printerValue, *userValue;
-        drvUserPaths userPaths;
         const char16_t* expected;
     } cases[] = {
-        {nullptr, nullptr, drvUserPaths::Accept, u"/drv/my.cfg.xml.bak"},
-        {u"/etc/mine.xml", nullptr, drvUserPaths::Refuse, u"/etc/mine.xml"},
-        {u"OTHER.xml", nullptr, drvUserPaths::Accept, u"C:\\drv\\other.XML"},
-        {u"unknown.xml", nullptr, drvUserPaths::Accept, u"/drv/my.cfg.xml.bak"},
-        {u"/etc/mine.xml", u"/home/u.xml", drvUserPaths::Accept, u"/home/u.xml"},
-        {u"/etc/mine.xml", u"/home/u.xml", drvUserPaths::Refuse, u"/etc/mine.xml"},
-        {nullptr, u"..\\u.xml", drvUserPaths::Refuse, u"/drv/my.cfg.xml.bak"},
-        {u"/etc/mine.xml", u"other.xml", drvUserPaths::Refuse, u"C:\\drv\\other.XML"},
+        {nullptr, nullptr, u"/drv/my.cfg.xml.bak"},
+        {u"/etc/mine.xml", nullptr, u"/etc/mine.xml"},
+        {u"OTHER.xml", nullptr, u"C:\\drv\\other.XML"},
+        {u"unknown.xml", nullptr, u"/drv/my.cfg.xml.bak"},
+        {u"/etc/mine.xml", u"/home/u.xml", u"/etc/mine.xml"},
+        {nullptr, u"..\\u.xml", u"/drv/my.cfg.xml.bak"},
+        {u"/etc/mine.xml", u"other.xml", u"C:\\drv\\other.XML"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -56,11 +54,11 @@ TEST(drvEnvironment, FileLocate) {
         if (c.userValue) {
             token.registry[0].second.setString(u"cfgConfig", c.userValue);
         }
-        EXPECT_EQ(drvFileLocate(&printer, &token, u"cfgConfig", u"CFG.XML", c.userPaths), c.expected);
+        EXPECT_EQ(drvFileLocate(&printer, &token, u"cfgConfig", u"CFG.XML"), c.expected);
     }
     const palPrinter bare;
-    EXPECT_FALSE(drvFileLocate(&bare, nullptr, u"Ocm", u"O.DLL", drvUserPaths::Refuse));
-    EXPECT_FALSE(drvFileLocate(nullptr, nullptr, u"Ocm", u"O.DLL", drvUserPaths::Refuse));
+    EXPECT_FALSE(drvFileLocate(&bare, nullptr, u"Ocm", u"O.DLL"));
+    EXPECT_FALSE(drvFileLocate(nullptr, nullptr, u"Ocm", u"O.DLL"));
 }
 
 TEST(drvEnvironment, AnEmptyKeyNameIsAbsentAndTextsNeedNoTerminator) {
