@@ -1,5 +1,6 @@
 #include <cfloat>
 #include <cmath>
+#include <utility>
 
 #include "package/opc/opcPackage.h"
 #include "printticket/ptNumber.h"
@@ -59,7 +60,7 @@ std::optional<ptValue> emptyValue(const xmlAttributes& attributes, const xmlRead
 
 // Reads the text of a Value into the type that it has.
 struct ValueParser {
-    cmnStringView text;
+    cmnString& text;
     const xmlNamespaceHash& scopes;
 
     static bool endsAt(cmnStringView number, size_t length) {
@@ -67,13 +68,15 @@ struct ValueParser {
     }
 
     bool operator()(cmnString& value) const {
-        value = ptTrim(text);
+        const cmnStringView trimmed = ptTrim(text);
+        value = trimmed.size() == text.size() ? std::move(text) : cmnString(trimmed);
         return true;
     }
     bool operator()(ptName& value) const {
-        const size_t colon = text.find(u':');
-        const xmlNamespace* ns = colon == cmnStringView::npos ? nullptr : scopes.resolve(text.substr(0, colon));
-        value = ns ? ptKey{ns->id, text.substr(colon + 1)} : ptKey{.local = text};
+        const cmnStringView name = text;
+        const size_t colon = name.find(u':');
+        const xmlNamespace* ns = colon == name.npos ? nullptr : scopes.resolve(name.substr(0, colon));
+        value = ns ? ptKey{ns->id, name.substr(colon + 1)} : ptKey{.local = name};
         return true;
     }
     bool operator()(int32_t& value) const {
@@ -111,20 +114,23 @@ public:
         return xmlOkIf(kind == ptNodeType::Root && attributes.find(u"version"));
     }
 
-    xmlResult endElement(const xmlName_t& name, xmlReader&) override {
+    xmlResult endElement(const xmlName_t& name, xmlReader& reader) override {
         if (open_.empty() || elementKind(name) != open_.back()->kind) {
             return xmlResult::Fail;
         }
+        ptValue& content = open_.back()->content;
         open_.pop_back();
-        return xmlResult::Ok;
+        cmnString text = std::exchange(text_, {});
+        return xmlOkIf(text.empty() || std::visit(ValueParser{text, reader.scopes()}, content));
     }
 
-    xmlResult text(cmnStringView characters, xmlReader& reader) override {
-        if (open_.empty() || open_.back()->kind != ptNodeType::Value) {
-            return xmlResult::Ok;
+    // A comment divides the text of a Value.
+    xmlResult text(cmnStringView characters, xmlReader&) override {
+        if (!open_.empty() && open_.back()->kind == ptNodeType::Value) {
+            keep(0, characters);
+            text_ += characters;
         }
-        keep(0, characters);
-        return xmlOkIf(std::visit(ValueParser{characters, reader.scopes()}, open_.back()->content));
+        return xmlResult::Ok;
     }
 
 private:
@@ -155,6 +161,7 @@ private:
 
     opcPackage* package_;
     std::vector<ptNode*> open_;
+    cmnString text_;  // of the open Value
     size_t nodeCount_ = 0;
 };
 

@@ -14,12 +14,14 @@ constexpr char16_t kByteOrderMark = 0xFEFF;
 void appendEscaped(cmnString& out, cmnStringView text) {
     const char16_t* const end = text.data() + text.size();
     for (const char16_t* from = text.data();;) {
-        const char16_t* special = xmlFind(from, end, u'&', u'<', u'>', u'"', u'\'');
+        const char16_t* special = xmlFind(from, end, u'&', u'<', u'>', u'"', u'\'', u'\r');
         out.append(from, size_t(special - from));
         if (special == end) {
             return;
         }
-        out += std::ranges::find(kXmlEntities, *special, &xmlEntity_t::character)->reference;
+        // Raw, a carriage return would be read as a line feed, or be lost before one.
+        out += *special == u'\r' ? cmnStringView(u"&#13;")
+                                 : std::ranges::find(kXmlEntities, *special, &xmlEntity_t::character)->reference;
         from = special + 1;
     }
 }

@@ -176,6 +176,7 @@ TEST_F(ptTicketTest, FragmentsThatGiveAValue) {
     const std::pair<std::string, bool (*)(T)> cases[] = {
         {"", [](T t) { return t.getJobCopyCount() == 1 && !t.isDuplex() && !t.getPageMediaSize() && !t.getJobName(); }},
         {copies(" 12 x"), [](T t) { return t.getPageCopyCount() == 12; }},
+        {copies("1<!-- a -->2<!-- b -->\n"), [](T t) { return t.getPageCopyCount() == 12; }},
         {copies("010"), [](T t) { return t.getPageCopyCount() == 10; }},
         {copies("0x1F"), [](T t) { return t.getPageCopyCount() == 31; }},
         {copies("-3"), [](T t) { return t.getPageCopyCount() == 1; }},

@@ -27,7 +27,7 @@ TEST_F(xmlWriterTest, FormatsAndDeclaresNamespacesOncePerScope) {
     const xmlNamespace* own = namespaces.add(u"own");
     const xmlNamespace* other[] = {namespaces.add(u"other")};
     xmlAttributes attributes;
-    attributes.add(u"a", own, u"1");
+    attributes.add(u"a", own, u"1\r");
     attributes.add(u"lang", namespaces.get(xmlNamespaceId_t::Xml), u"en");
 
     writer.defaultNamespaceSet(own);
@@ -45,7 +45,7 @@ TEST_F(xmlWriterTest, FormatsAndDeclaresNamespacesOncePerScope) {
     EXPECT_TRUE(writer.close());
     EXPECT_EQ(testText(sink->bytes()),
               "\xEF\xBB\xBF<?xml version=\"1.0\" encoding=\"utf-8\"?>\n"
-              "<r xmlns=\"own\" a=\"1\" xml:lang=\"en\">\n"
+              "<r xmlns=\"own\" a=\"1&#13;\" xml:lang=\"en\">\n"
               "\t<!-- note -->\n"
               "\t<e xmlns:ns0001=\"other\">\n"
               "\t\t<ns0001:f />\n"
