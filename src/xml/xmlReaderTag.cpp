@@ -176,7 +176,11 @@ bool xmlReader::parseAttribute(char16_t*& at, char16_t* end) {
         return reject(kParseElement, "%ls[%u]: Failed to add attribute to attribute array");
     }
     if ((name.prefix.empty() ? name.local : name.prefix) == u"xmlns") {
-        if (const xmlNamespace* ns = scopes_.addMap(name.prefix.empty() ? u"" : name.local, {value, length})) {
+        const cmnStringView uri(value, length);
+        if (name.local == u"xml" && uri == u"http://www.w3.org/XML/1998/namespace") {
+            return true;  // which is so in any case
+        }
+        if (const xmlNamespace* ns = scopes_.addMap(name.prefix.empty() ? u"" : name.local, uri)) {
             declared_.push_back(ns);
         }
         return true;

@@ -63,6 +63,7 @@ TEST(xmlReader, DeliversDocuments) {
          "?xml<a>[x \xF0\x9F\x98\x80]<!--c-->[ ]</a>"},
         {"<a xmlns='u/d' k='1' p:k='2' xml:lang='en' xmlns:p='u/p'/>", "<d|a k=1 p|k=2 xml|lang=en></d|a>"},
         {"<p:a xmlns:p='u/A'><p:b xmlns:p='u/B'/><p:c/></p:a>", "<A|a><B|b></B|b><A|c></A|c></A|a>"},
+        {"<a xmlns:xml='http://www.w3.org/XML/1998/namespace' xml:lang='en'/>", "<a xml|lang=en></a>"},
         {"<a xmlns='u/d'><b xmlns=''/><c/></a>", "<d|a><b></b><d|c></d|c></d|a>"},
         {" \n<a></other>", "<a></other>"},
         {"<a>dropped &bad; text<b/></a>", "<a><b></b></a>"},
