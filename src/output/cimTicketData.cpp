@@ -16,7 +16,7 @@ cimBytes cimOcmData(const ptTicket* ticket, ptOcmMoment moment) {
         if (!feature->isBase64()) {
             const cmnStringA narrow = palToUtf8(text);
             bytes.insert(bytes.end(), narrow.c_str(), narrow.c_str() + narrow.size() + 1);
-        } else if (text.size() % 4 == 0) {
+        } else if (std::ranges::count_if(text, [](char16_t c) { return !cmnIsSpace(c); }) % 4 == 0) {
             const std::vector<uint8_t> decoded = palBase64Decode(text);
             bytes.insert(bytes.end(), decoded.begin(), decoded.end());
         }

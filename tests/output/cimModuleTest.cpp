@@ -84,7 +84,7 @@ TEST(cimModule, GetsTheTicketsTextsAndData) {
     print.module.options = VNO_OPTION_PRINT_TICKETS;
     ASSERT_TRUE(print.run(testJob("x", textProperty("psk:JobName", "Café") + textProperty("psk:DocumentName", "Menu") +
                                            ocmData("zel:DocumentStartOCMData", "String", "ab", "c") +
-                                           ocmData("zel:DocumentSheetOCMData", "BinaryBase64", "eHl6", "QQ=") +
+                                           ocmData("zel:DocumentSheetOCMData", "BinaryBase64", "eH\r\n l6", "QQ=") +
                                            ocmData("zel:DocumentEndOCMData", "BinaryBase64", "QQ==", "Qg=="))))
         << print.log;
     auto& texts = print.module.texts;
