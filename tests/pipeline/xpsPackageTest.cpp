@@ -170,6 +170,8 @@ TEST(xpsPackage, BrokenStructureIsNamed) {
         {.sequenceRelations = {{kOpcRelationPrintTicket, "/absent.xml"}},
          .expected = "Failed to digest print ticket; uri: /absent.xml"},
         {.pageRelations = {{kOpcRelationPrintTicket, "/d.fdoc"}}, .expected = "[M2.10b]"},
+        {.pageRelations = {{kOpcRelationPrintTicket, "/absent.xml"}},
+         .expected = "/p.fpage: Failed to digest print ticket; uri: /absent.xml"},
         {.pageRelations = {{kOpcRelationRequiredResource, "/d.fdoc"}},
          .expected = "Could not reference resource; uri: /d.fdoc"},
         {.pageRelations = {{kOpcRelationThumbnail, "/t.xml"}}, .expected = "[M2.37a]"},

@@ -59,11 +59,14 @@ bool xpsPage::digest() {
     if (hasFlag(opcPartFlags::Complete)) {
         return true;
     }
+    constexpr const char* kFunction = "xpsPage::digest";
     const auto digestAll = [&] {
         return digestRelations() &&
+               (!ticket() || ticket()->digest() ||
+                xpsFail(kFunction, "%ls: Failed to digest print ticket; uri: %ls", name(), ticket()->name())) &&
                std::ranges::all_of(related(), [](opcPart* part) { return !part || part->digest(); });
     };
-    return !package().progress().cancelled() && xpsGuarded("xpsPage::digest", digestAll) && complete();
+    return !package().progress().cancelled() && xpsGuarded(kFunction, digestAll) && complete();
 }
 
 bool xpsPage::digestRelations() {
