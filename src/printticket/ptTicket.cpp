@@ -53,8 +53,12 @@ ptTicket::ptTicket(opcPackage& package) : ptTicket({}, package) {
 }
 
 ptTicket::ptTicket(const ptTicket& other)
-    : opcPartManaged(other), scope_(other.scope_), namespaces_(other.namespaces_), tree_(other.tree_) {
-    _featuresInherit(other);
+    : opcPartManaged(other),
+      scope_(other.scope_),
+      namespaces_(other.namespaces_),
+      tree_(other.tree_),
+      withheld_(other.withheld_) {
+    _featuresInherit(other, [](ptFeatureId) { return false; });
 }
 
 ptTicket::~ptTicket() = default;
@@ -78,9 +82,9 @@ ptTicket& ptTicket::_enter(std::unique_ptr<opcPart> part) {
 }
 
 // The exceptions come as a whole or not at all.
-void ptTicket::_featuresInherit(const ptTicket& parent) {
+void ptTicket::_featuresInherit(const ptTicket& parent, const std::function<bool(ptFeatureId)>& isHidden) {
     for (size_t id = 0; id < kPtFeatureCount; ++id) {
-        if (parent.features_[id] && !features_[id]) {
+        if (parent.features_[id] && !features_[id] && !isHidden(ptFeatureId(id))) {
             features_[id] = parent.features_[id]->clone(tree_);
         }
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <unordered_map>
 
 #include "config/cfgBase.h"
@@ -165,8 +166,10 @@ private:
     bool _typeFeatures();
     void _relateProfiles(const ptElement& feature);
     void _namespacesAdd(std::span<const xmlNamespaceId_t> more);
-    void _featuresInherit(const ptTicket& parent);
+    void _featuresInherit(const ptTicket& parent, const std::function<bool(ptFeatureId)>& isHidden);
     ptTicket* _mergeCached(const ptTicket& child);
+    // Takes a feature out of a device ticket, where it still hides what a parent says of it.
+    void _withhold(ptFeatureId id);
     void _bindingsFilter(const cfgBase& settings);
     void _filter(const cfgBase& settings);
 
@@ -180,6 +183,7 @@ private:
     ptTree tree_;
     std::array<std::unique_ptr<ptElement>, kPtFeatureCount> features_;
     std::vector<std::unique_ptr<ptDocumentException>> exceptions_;
+    std::bitset<kPtFeatureCount> withheld_;
 
     std::unordered_map<const ptTicket*, ptTicket*> mergedByChild_;
     ptTicket* deviceTicket_ = nullptr;

@@ -2,6 +2,7 @@
 #include "package/opc/opcPackage.h"
 #include "printticket/features/ptDocumentException.h"
 #include "printticket/features/ptSimpleFeatures.h"
+#include "printticket/ptFeatureTable.h"
 #include "printticket/ptTicket.h"
 
 namespace {
@@ -68,10 +69,22 @@ bool ptTicket::merge(ptTicket* parent, ptTicket* child, ptTicket*& merged) {
 ptTicket* ptTicket::_mergeCached(const ptTicket& child) {
     ptTicket*& merged = mergedByChild_[&child];
     if (!merged) {
-        merged = child._changedCopy([this](ptTicket& copy) {
+        // What the child says of a feature hides what its parent says, also when only one of them has the typed form.
+        // A parameter has but one form.
+        const auto isTyped = [&](const ptNode& node) {
+            uint32_t number = 0;
+            const ptFeatureRow_t* row = node.kind == ptNodeType::ParameterInit ? nullptr : ptFeatureRowOf(node, number);
+            return row && (child.feature(row->id) || child.withheld_[size_t(row->id)]);
+        };
+        const auto isUntyped = [&](ptFeatureId id) {
+            const ptFeatureRow_t& row = ptFeatureRow(id);
+            return row.kind != ptNodeType::ParameterInit && child.tree_.at(child.tree_.find(row.kind, row.keyword));
+        };
+        merged = child._changedCopy([&](ptTicket& copy) {
+            copy.withheld_ |= withheld_;
             copy._namespacesAdd(namespaces_);
-            copy.tree_.inherit(tree_);
-            copy._featuresInherit(*this);
+            copy.tree_.inherit(tree_, isTyped);
+            copy._featuresInherit(*this, isUntyped);
             for (const auto& [job, document] : kJobOverrides) {
                 if (copy.feature(job)) {
                     copy._slot(document).reset();
@@ -89,6 +102,11 @@ ptTicket* ptTicket::deviceFilter(const cfgBase& settings) {
     return deviceTicket_;
 }
 
+void ptTicket::_withhold(ptFeatureId id) {
+    withheld_[size_t(id)] = withheld_[size_t(id)] || feature(id);
+    _slot(id).reset();
+}
+
 void ptTicket::_filter(const cfgBase& settings) {
     _bindingsFilter(settings);
     for (const auto& [setting, id] : kWithheld) {
@@ -97,11 +115,11 @@ void ptTicket::_filter(const cfgBase& settings) {
             if (auto* count = dynamic_cast<ptIntegerFeature*>(_slot(id).get())) {
                 count->set(1);
             }
-            _slot(id).reset();
+            _withhold(id);
         }
     }
     if (settings.deviceFontCount() != 0) {
-        _slot(PageDeviceFontSubstitution).reset();
+        _withhold(PageDeviceFontSubstitution);
     }
     if (settings.featureExceptions()) {
         exceptions_.clear();
@@ -110,7 +128,7 @@ void ptTicket::_filter(const cfgBase& settings) {
 
 void ptTicket::_bindingsFilter(const cfgBase& settings) {
     if (settings.featureBooklet() && isDocumentBooklet()) {
-        _slot(DocumentBinding).reset();
+        _withhold(DocumentBinding);
         return;
     }
     if (!settings.featureBindingShift()) {
@@ -121,7 +139,7 @@ void ptTicket::_bindingsFilter(const cfgBase& settings) {
         if (binding && binding->isStitched()) {
             binding->setGutter(0);  // the device still has to stitch
         } else if (binding && binding->isBound()) {
-            _slot(id).reset();
+            _withhold(id);
         }
     }
 }

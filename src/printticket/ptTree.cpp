@@ -25,10 +25,10 @@ size_t ptTree::append(std::shared_ptr<const ptNode> node) {
     return places() - 1;
 }
 
-void ptTree::inherit(const ptTree& parent) {
+void ptTree::inherit(const ptTree& parent, const std::function<bool(const ptNode&)>& isHidden) {
     for (const Place& place : parent.places_) {
         const Handle entry = place.entry.lock();
-        if (entry && find(entry->node->kind, entry->node->name.key()) == places()) {
+        if (entry && find(entry->node->kind, entry->node->name.key()) == places() && !isHidden(*entry->node)) {
             append(entry->node);
         }
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -28,8 +29,8 @@ public:
 
     // Answers the node's place.
     size_t append(std::shared_ptr<const ptNode> node);
-    // Appends the nodes of a parent ticket that this tree does not restate.
-    void inherit(const ptTree& parent);
+    // Appends the nodes of a parent ticket that this tree does not restate, except for those that are hidden.
+    void inherit(const ptTree& parent, const std::function<bool(const ptNode&)>& isHidden);
     // Makes every ParameterRef hold the ParameterInit of its name; false when one has none.
     bool resolve();
 

@@ -55,6 +55,15 @@ TEST_F(ptTicketTest, MergesJobDocumentAndPage) {
         nullptr);
 }
 
+TEST_F(ptTicketTest, WhatAPageSaysOfAFeatureHidesTheJobsInEitherForm) {
+    const std::string typed = testFeature("psk:PageMirrorImage", "psk:MirrorImageWidth");
+    const std::string foreign = testFeature("psk:PageMirrorImage", "zel:Diagonal");
+    expectWritten(merged(read(typed), read(foreign, ptTicketScope::Page)), foreign);
+    expectWritten(merged(read(foreign), read(typed, ptTicketScope::Page)), typed);
+    settings.settings().featureMirrorImage = true;
+    expectWritten(merged(read(foreign), read(typed, ptTicketScope::Page)->deviceFilter(settings)), "");
+}
+
 TEST_F(ptTicketTest, AParameterRestatedWithAnotherTypeFailsTheMerge) {
     ptTicket* job = read(testParameter("psk:PageScale", 50) + scaling());
     const size_t parts = cache.size();
