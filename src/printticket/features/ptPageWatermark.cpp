@@ -151,6 +151,7 @@ ptPageWatermarkText::ptPageWatermarkText(const ptSource_t& source) : ptCopyable(
 void ptPageWatermarkText::_bind(ptTree& tree) {
     ptPageWatermark::_bind(tree);
     ptBindAll(tree, fontSize_, angle_, fontColor_, text_, font_, outline_, bold_, italic_);
+    color_ = parseColor(fontColor_.valueOr(u"#000000"));
 }
 
 std::optional<ptNode> ptPageWatermarkText::toXml() const {

@@ -124,6 +124,26 @@ TEST_F(xpsLayoutPrinter, WatermarksGoOnTheirPagesAndLayers) {
               red + "0000FF/0000FF ");
 }
 
+TEST_F(xpsLayoutPrinter, APageMayRestateParametersOfTheJobsWatermark) {
+    const auto text = [](const std::string& words, const char* color) {
+        return Watermark("psk:Text").with("psk:Text", words).with("psk:FontColor", color);
+    };
+    const auto job = [](const Watermark& watermark, const std::string& page) {
+        return jobOf(watermark, {}).page(testPageMarkup(100, 200), {}, testTicket(page));
+    };
+    const std::string blueText = testParameter("zel:PageText", "ABC") + testParameter("zel:PageFontColor", "#0000FF");
+    EXPECT_EQ(sides(job(text("i", "#FF0000").choose("zel:Placement", "zel:Center"), blueText))
+                  .at(0)
+                  .differences(sides(job(text("ABC", "#0000FF").choose("zel:Placement", "zel:Center"), "")).at(0)),
+              0u);
+    EXPECT_EQ(
+        extent(sides(job(Watermark::Image(kRed).with("zel:ScaleWidth", 100), testParameter("zel:PageScaleWidth", 50)))
+                   .at(0)),
+        (cmnRect_t{0, 0, 10, 10}));
+    EXPECT_THAT(print(job(text("i", "#FF0000"), testParameter("zel:PageText", std::string(70'000, 'W')))).events,
+                HasSubstr("Watermark text is too long; len: 70000"));
+}
+
 TEST_F(xpsLayoutPrinter, WatermarksWithNothingToShowLeaveThePageAlone) {
     const std::string cases[] = {
         Watermark::Image(kRed).with("zel:ScaleWidth", 0).choose("zel:Placement", "zel:ScaleToPage"),

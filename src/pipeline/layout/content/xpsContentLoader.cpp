@@ -93,7 +93,7 @@ std::shared_ptr<const ptWatermarkContent> xpsContentLoader::prepare(const ptPage
             watermark.embedded().empty()
                 ? partOfFile(u"@wmifile:", file, kType, package, [&] { return userFileOpen(file, package); })
                 : package.cache().createFromData(u"@wmi:" + file, watermark.embedded(), kType, package));
-        return image ? xpsWatermarkPrepare(watermark, *image) : nullptr;
+        return image ? xpsWatermarkPrepare(*image) : nullptr;
     });
 }
 

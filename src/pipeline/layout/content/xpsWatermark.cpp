@@ -53,10 +53,11 @@ struct Sheet {
     }
 };
 
-// Content that is drawn from one part.
+// Content that is drawn from one part. The watermark that it is drawn for may have other parameters than the one that
+// it was loaded for: a page's ticket can restate them.
 class PartWatermark : public ptWatermarkContent {
 public:
-    explicit PartWatermark(opcPart& part, uint64_t layerBytes = 0) : part_(part), layerBytes_(layerBytes) {}
+    explicit PartWatermark(opcPart& part) : part_(part) {}
 
     bool apply(const ptPageWatermark& watermark, xpsPage& page, const ptTicket* ticket) const final {
         return xpsGuarded("ptPageWatermark::apply", [&] {
@@ -64,7 +65,7 @@ public:
                 target.relatedAdd(part_);
                 return layerMake(watermark, sheet);
             };
-            page.layerAdd({make, layerBytes_}, watermark.isUnderlay());
+            page.layerAdd({make, layerBytes(watermark)}, watermark.isUnderlay());
             return true;
         });
     }
@@ -72,29 +73,28 @@ public:
 private:
     // Null when there is nothing to draw.
     virtual xamlVisualPtr layerMake(const ptPageWatermark& watermark, const Sheet& sheet) const = 0;
+    // What the layer takes. Throws when that is too much for any job.
+    virtual uint64_t layerBytes(const ptPageWatermark&) const { return 0; }
 
     opcPart& part_;
-    uint64_t layerBytes_;
 };
 
 class ImageWatermark final : public PartWatermark {
 public:
-    ImageWatermark(xpsImage& image, cmnPoint_t ownSize, cmnPoint_t scale)
-        : PartWatermark(image),
-          image_(image),
-          ownSize_(ownSize),
-          size_{std::abs(scale.x * ownSize.x), std::abs(scale.y * ownSize.y)} {}
+    ImageWatermark(xpsImage& image, cmnPoint_t ownSize) : PartWatermark(image), image_(image), ownSize_(ownSize) {}
 
 private:
     xamlVisualPtr layerMake(const ptPageWatermark& watermark, const Sheet& sheet) const override {
-        if (!(size_.x > 0 && size_.y > 0)) {
+        const cmnPoint_t scale = static_cast<const ptPageWatermarkImage&>(watermark).scale();
+        const cmnPoint_t size{std::abs(scale.x * ownSize_.x), std::abs(scale.y * ownSize_.y)};
+        if (!(size.x > 0 && size.y > 0)) {
             return nullptr;
         }
         const bool tiled = watermark.placement() == ptWatermarkPlacement::Tiled;
         const float fit = watermark.placement() == ptWatermarkPlacement::ScaleToPage
-                              ? std::min(sheet.whole.right / size_.x, sheet.whole.bottom / size_.y)
+                              ? std::min(sheet.whole.right / size.x, sheet.whole.bottom / size.y)
                               : 1;
-        const cmnRectF_t viewport = sheet.place(watermark, size_ * fit);
+        const cmnRectF_t viewport = sheet.place(watermark, size * fit);
         auto brush = xamlFactory::newImageBrush({0, 0, ownSize_.x, ownSize_.y}, viewport, image_, nullptr,
                                                 tiled ? xamlTileMode::Tile : xamlTileMode::None);
         return xamlFactory::newPathRect(tiled ? sheet.whole : viewport, std::move(brush), nullptr, 0,
@@ -102,7 +102,7 @@ private:
     }
 
     xpsImage& image_;
-    cmnPoint_t ownSize_, size_;
+    cmnPoint_t ownSize_;
 };
 
 // Watermark fonts are in memory already: their bytes are shared, not read again for each ticket.
@@ -117,21 +117,31 @@ std::shared_ptr<cmnStreamMem> bytesOf(xpsFont& font) {
 
 class TextWatermark final : public PartWatermark {
 public:
-    // The text is not empty.
-    TextWatermark(const ptPageWatermarkText& watermark, xpsFont& font)
-        : PartWatermark(font, kCharacterBytes * watermark.text().size()),
-          font_(font),
-          bytes_(bytesOf(font)),
-          metrics_(font.name(), *bytes_) {
-        const cmnRectF_t ink = measure(watermark.text());
+    explicit TextWatermark(xpsFont& font)
+        : PartWatermark(font), font_(font), bytes_(bytesOf(font)), metrics_(font.name(), *bytes_) {}
+
+    uint64_t layerBytes(const ptPageWatermark& watermark) const override {
+        constexpr size_t kLongestText = 65535, kCharacterBytes = 512;  // each may become a node
+        const size_t length = static_cast<const ptPageWatermarkText&>(watermark).text().size();
+        if (length > kLongestText) {
+            throw cmnException("ptPageWatermarkText::measure", "Watermark text is too long; len: %u", length);
+        }
+        return kCharacterBytes * length;
+    }
+
+    // The text as it is laid out, in units.
+    struct Line_t {
+        float baseline;  // below the top of the text before it is turned
+        cmnRectF_t box;  // around the turned text
+    };
+    Line_t measure(const ptPageWatermarkText& watermark) const {
+        const cmnRectF_t ink = inkOf(watermark.text());
         const float em = emSize(watermark);
-        baseline_ = std::max(-ink.top, 0.0f) * em;
-        box_ = rotation(watermark).transformRect({0, 0, ink.width() * em, ink.height() * em});
+        return {std::max(-ink.top, 0.0f) * em,
+                rotation(watermark).transformRect({0, 0, ink.width() * em, ink.height() * em})};
     }
 
 private:
-    static constexpr uint64_t kCharacterBytes = 512;  // each may become a node
-
     static float emSize(const ptPageWatermarkText& watermark) { return float(watermark.fontSize()) * kUnitsPerPoint; }
 
     static cmnMatrix_t rotation(const ptPageWatermarkText& watermark) {
@@ -152,7 +162,7 @@ private:
     }
 
     // In ems, from the start of the baseline, y downwards.
-    cmnRectF_t measure(cmnStringView text) const {
+    cmnRectF_t inkOf(cmnStringView text) const {
         cmnRectF_t ink = cmnRectF_t::empty();
         float pen = 0;
         for (const char16_t character : text) {
@@ -164,16 +174,17 @@ private:
     }
 
     // Adds the turned text, with its box at the canvas's origin.
-    xamlVisualPtr withGlyphs(const ptPageWatermarkText& watermark, std::unique_ptr<xamlCanvas> canvas) const {
+    xamlVisualPtr withGlyphs(const ptPageWatermarkText& watermark, const Line_t& line,
+                             std::unique_ptr<xamlCanvas> canvas) const {
         const auto& package = static_cast<const xpsPackage&>(font_.package());
         const xamlColor_t color(&package.profile(xpsBuiltInProfile::SRgb), watermark.color());
         cmnMatrix_t matrix = rotation(watermark);
-        matrix.translate(-box_.left, -box_.top);
+        matrix.translate(-line.box.left, -line.box.top);
         const auto newRun = watermark.isOutline() ? xamlFactory::newGlyphsStroked : xamlFactory::newGlyphs;
 
         const cmnStringView text = watermark.text();
         const size_t runLength = package.settings().splitTextWatermarks() ? 1 : text.size();
-        cmnPoint_t origin{0, baseline_};
+        cmnPoint_t origin{0, line.baseline};
         for (size_t first = 0; first < text.size(); first += runLength) {
             const cmnString run = cmnString(text[first] == u'{' ? u"{}" : u"").append(text.substr(first, runLength));
             canvas->append(newRun(run, font_, emSize(watermark), color, origin, watermark.opacity(),
@@ -185,38 +196,42 @@ private:
 
     xamlVisualPtr layerMake(const ptPageWatermark& feature, const Sheet& sheet) const override {
         const auto& watermark = static_cast<const ptPageWatermarkText&>(feature);
-        if (box_.isEmpty() || watermark.fontSize() < 0) {
+        const Line_t line = measure(watermark);
+        if (line.box.isEmpty() || watermark.fontSize() < 0) {
             return nullptr;
         }
-        const cmnRectF_t place = sheet.place(watermark, {box_.width(), box_.height()});
+        const cmnPoint_t size{line.box.width(), line.box.height()};
+        const cmnRectF_t place = sheet.place(watermark, size);
         if (watermark.placement() == ptWatermarkPlacement::Tiled) {
-            auto brush = xamlFactory::newVisualBrush({0, 0, box_.width(), box_.height()}, place, xamlTileMode::Tile);
-            brush->setVisual(withGlyphs(watermark, xamlFactory::newCanvas()));
+            auto brush = xamlFactory::newVisualBrush({0, 0, size.x, size.y}, place, xamlTileMode::Tile);
+            brush->setVisual(withGlyphs(watermark, line, xamlFactory::newCanvas()));
             return xamlFactory::newPathRect(sheet.whole, std::move(brush));
         }
         const cmnMatrix_t shift(1, 0, 0, 1, place.left, place.top);
         const cmnRectF_t clip = shift.invert().transformRect(sheet.imageable);
-        return withGlyphs(watermark,
+        return withGlyphs(watermark, line,
                           xamlFactory::newCanvas(&shift, font_.package().settings().wmZoomClip() ? &clip : nullptr));
     }
 
     xpsFont& font_;
     std::shared_ptr<cmnStreamMem> bytes_;
     cmnOtf metrics_;
-    float baseline_;  // below the top of the text before it is turned
-    cmnRectF_t box_;  // around the turned text
 };
 
 }  // namespace
 
-std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkImage& watermark, xpsImage& image) {
+std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(xpsImage& image) {
     cmnPoint_t size;
-    return image.getSize96(size) ? std::make_shared<ImageWatermark>(image, size, watermark.scale()) : nullptr;
+    return image.getSize96(size) ? std::make_shared<ImageWatermark>(image, size) : nullptr;
 }
 
 std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkText& watermark, xpsFont& font) {
-    constexpr size_t kLongestText = 65535;
-    return watermark.fontSize() > 0 && watermark.text().size() <= kLongestText
-               ? std::make_shared<TextWatermark>(watermark, font)
-               : nullptr;
+    if (watermark.fontSize() <= 0) {
+        return nullptr;
+    }
+    auto content = std::make_shared<TextWatermark>(font);
+    // Both throw for what could not be drawn.
+    content->layerBytes(watermark);
+    content->measure(watermark);
+    return content;
 }

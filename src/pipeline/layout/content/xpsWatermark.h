@@ -6,7 +6,7 @@
 class xpsFont;
 class xpsImage;
 
-// Each measures the watermark with its image or font part, which the job's cache owns. Null, or a cmnException, when
-// that part cannot be read.
-std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkImage& watermark, xpsImage& image);
+// What is drawn from an image or font part, which the job's cache owns. Null, or a cmnException, when that part cannot
+// be read, or the text cannot be drawn with it.
+std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(xpsImage& image);
 std::shared_ptr<const ptWatermarkContent> xpsWatermarkPrepare(const ptPageWatermarkText& watermark, xpsFont& font);
