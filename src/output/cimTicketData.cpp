@@ -44,7 +44,7 @@ const cimBytes* cimTicketXml::get(const ptTicket* ticket) {
         return &none_;
     }
     for (const auto& [known, xml] : recent_) {
-        if (known == ticket) {
+        if (known == ticket->serial()) {
             return &xml;
         }
     }
@@ -55,5 +55,5 @@ const cimBytes* cimTicketXml::get(const ptTicket* ticket) {
     while (recent_.size() == kKept || (!recent_.empty() && recent_.back().second.size() > kLarge)) {
         recent_.pop_front();
     }
-    return &recent_.emplace_back(ticket, cimBytes({stream.bytes().begin(), stream.bytes().end()})).second;
+    return &recent_.emplace_back(ticket->serial(), cimBytes({stream.bytes().begin(), stream.bytes().end()})).second;
 }

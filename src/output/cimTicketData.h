@@ -39,6 +39,6 @@ public:
     const cimBytes* get(const ptTicket* ticket);
 
 private:
-    std::deque<std::pair<const ptTicket*, cimBytes>> recent_;
+    std::deque<std::pair<uint64_t, cimBytes>> recent_;  // by serial number
     cimBytes none_;
 };

@@ -101,6 +101,7 @@ bool xpsDocumentRun::pagesPush(xpsLayoutChain& chain, bool lastPass) {
     const bool discarding = discard_ && lastPass && settings.obeyDiscards() && !chain.isBooklet() &&
                             !xpsLayoutChain::IsReversed(settings, context_.ticket);
     for (;;) {
+        context_.package.pageTicketsRelease();
         std::unique_ptr<xpsPage> page;
         if (!document_.pageQuery(xpsListEnd::First, page)) {
             return !progress.cancelled() &&

@@ -115,6 +115,41 @@ ptTicket* xpsPackage::ticketWithCopies(const ptTicket* source, uint32_t count) {
         countTickets_, *this, [count](ptTicket& derived) { derived.setPageCopyCount(count); }, source, count);
 }
 
+void xpsPackage::pageTicketUse(ptTicket& ticket) {
+    ticket.pageTicketSet();
+    latestPageTickets_.insert(&ticket);
+}
+
+void xpsPackage::pageTicketsRelease() {
+    constexpr size_t kKept = 64;
+    if (latestPageTickets_.size() < kKept) {
+        return;
+    }
+    ptTicketSet used = std::exchange(latestPageTickets_, {});
+    std::vector<ptTicket*> tickets;
+    for (opcPartManaged* part : cache().partsOf(opcPartType_t::PrintTicket)) {
+        if (auto* ticket = opcPartAs<ptTicket>(part)) {
+            tickets.push_back(ticket);
+            // A watermark may still have to be drawn, and a profile that the ticket carries stays in the cache.
+            const bool carriesProfile = ticket->pageTicket() == ticket && ticket->getPageSourceColorProfile();
+            if (ticket->references() > 0 || ticket->getPageWatermark() || carriesProfile) {
+                used.insert(ticket->pageTicket());
+            }
+        }
+    }
+    const auto gone = std::ranges::partition(
+        tickets, [&](const ptTicket* ticket) { return !ticket->pageTicket() || used.contains(ticket->pageTicket()); });
+    const ptTicketSet released(gone.begin(), gone.end());
+    std::for_each(tickets.begin(), gone.begin(), [&](ptTicket* ticket) { ticket->mergedForget(released); });
+    for (auto& [change, derived] : derivedTickets_) {
+        derived.forget(released);
+    }
+    countTickets_.forget(released);
+    for (ptTicket* ticket : gone) {
+        release(*ticket, ticket->keptBytes());
+    }
+}
+
 bool xpsPackage::process(xpsConsumer& consumer) {
     const auto deliver = [&]() -> std::optional<bool> {
         // For what is done on the way to a side, such as measuring watermarks. The side itself has its own.

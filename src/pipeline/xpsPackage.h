@@ -43,6 +43,12 @@ public:
     // The same for a page's copy count.
     ptTicket* ticketWithCopies(const ptTicket* source, uint32_t count);
 
+    // Notes that a page has come with this ticket of its own.
+    void pageTicketUse(ptTicket& ticket);
+    // Deletes the tickets of pages that have been delivered, and all that was made from them, except for the latest:
+    // the next page may well have the same. Call between pages, when only pages refer to such tickets.
+    void pageTicketsRelease();
+
     bool isErrorPage() const { return errorPage_; }
     void errorPageSet() { errorPage_ = true; }
 
@@ -64,6 +70,7 @@ private:
     ptTicket* overrideTicket_ = nullptr;
     std::map<cmnStringA, ptPageTicketList> derivedTickets_;  // by change
     ptPageCountList countTickets_;
+    ptTicketSet latestPageTickets_;
     Register documents_, pages_;
     bool errorPage_ = false;
 };

@@ -1,6 +1,7 @@
 // The ticket as a part: reading, copying and writing.
 #include "printticket/ptTicket.h"
 
+#include <atomic>
 #include <deque>
 
 #include "common/cmnOwnership.h"
@@ -55,6 +56,7 @@ ptTicket::ptTicket(opcPackage& package) : ptTicket({}, package) {
 ptTicket::ptTicket(const ptTicket& other)
     : opcPartManaged(other),
       scope_(other.scope_),
+      pageTicket_(other.pageTicket_),
       namespaces_(other.namespaces_),
       tree_(other.tree_),
       withheld_(other.withheld_) {
@@ -62,6 +64,11 @@ ptTicket::ptTicket(const ptTicket& other)
 }
 
 ptTicket::~ptTicket() = default;
+
+uint64_t ptTicket::_nextSerial() {
+    static std::atomic<uint64_t> last = 0;
+    return ++last;
+}
 
 std::unique_ptr<opcPart> ptTicket::clone() const { return std::unique_ptr<opcPart>(new ptTicket(*this)); }
 
@@ -77,6 +84,7 @@ ptTicket& ptTicket::_enter(std::unique_ptr<opcPart> part) {
     std::ranges::for_each(ticket.features_, add);
     std::ranges::for_each(ticket.exceptions_, add);
     ticket.package().keep(bytes);
+    ticket.keptBytes_ = bytes;
     ticket.package().cache().adopt(std::move(part));
     return ticket;
 }
@@ -102,6 +110,10 @@ void ptTicket::_namespacesAdd(std::span<const xmlNamespaceId_t> more) {
     }
 }
 
+const ptTicket* ptTicket::pageTicket() const {
+    return pageTicket_ && pageTicket_->scope_ == ptTicketScope::Page ? pageTicket_ : nullptr;
+}
+
 cmnString ptTicket::nameMake(uint32_t number) const { return cmnFormatW(u"/PrintTicket_%u.%s", number, "tkt"); }
 
 cmnStringView ptTicket::relationType() const { return kOpcRelationPrintTicket; }
@@ -115,6 +127,8 @@ bool ptTicket::digest() {
     }
     setFlag(opcPartFlags::Complete);
     readFailed_ = true;
+    const uint64_t keptBefore = package().kept();
+    const cmnScopeExit account = [&] { keptBytes_ = package().kept() - keptBefore; };
     try {
         cmnStreamRef stream = stream_ ? std::move(stream_) : package().archive().partOpen(keyName(), kOpcRead);
         readFailed_ = !stream || !_read(std::move(stream));

@@ -8,6 +8,7 @@
 #include "package/opc/opcPartManaged.h"
 #include "printticket/ptElement.h"
 #include "printticket/ptNumber.h"
+#include "printticket/ptTicketLists.h"
 
 // The typed features are in printticket/features/.
 class ptBinding;
@@ -41,7 +42,8 @@ struct ptResolution_t {
 
 // A PrintTicket part. It is read once, by digest(), into typed features and a tree of whatever else it says; both
 // are written back. Tickets belong to the package's part cache, those that are made here included, so a pointer to
-// one, or to one of its features, is good until the package ends or a setter replaces the feature.
+// one, or to one of its features, is good until the package ends or a setter replaces the feature. Only the tickets of
+// pages, and what is made from those, go earlier: see xpsPackage::pageTicketsRelease().
 class ptTicket : public opcPartManaged {
 public:
     // A ticket in the package's archive, or in `stream` if there is one. Without a loader, overlays and watermarks
@@ -58,6 +60,11 @@ public:
     // and of a page ticket only the latter. A ticket starts as a page ticket; the widest scope given holds.
     void scopeLower(ptTicketScope scope) { scope_ = std::min(scope_, scope); }
 
+    // Marks the ticket as a page's.
+    void pageTicketSet() { pageTicket_ = this; }
+    // The page's ticket that this one was made from, or is; null if it serves more than pages.
+    const ptTicket* pageTicket() const;
+
     // Records no message of its own. Later calls repeat the first one's answer.
     bool digest() override;
     std::unique_ptr<opcPart> clone() const override;
@@ -70,9 +77,15 @@ public:
     // The child completed from its parent; either may be null, and then `merged` is the other. It is made once for
     // each pair. False when the child restates a parameter of the parent's with another type.
     static bool merge(ptTicket* parent, ptTicket* child, ptTicket*& merged);
+    // Told apart from every other ticket that there has been.
+    uint64_t serial() const { return serial_; }
     // A copy without the features that the filter carries out itself, or null on failure. It is made once: later
     // changes, to the ticket or the settings, do not reach it.
     ptTicket* deviceFilter(const cfgBase& settings);
+    // Drops what was merged with tickets that are about to be deleted, and goes with them.
+    void mergedForget(const ptTicketSet& children);
+    // What the ticket has been charged to the package for.
+    uint64_t keptBytes() const { return keptBytes_; }
 
     // Null when absent. Exceptions are not found here.
     const ptElement* feature(ptFeatureId id) const { return features_[size_t(id)].get(); }
@@ -146,6 +159,7 @@ public:
 private:
     ptTicket(const ptTicket& other);
 
+    static uint64_t _nextSerial();
     // Puts a ticket that has been made here into the part cache, and accounts for its memory.
     static ptTicket& _enter(std::unique_ptr<opcPart> part);
     template <class Change>
@@ -176,6 +190,9 @@ private:
     ptContentLoader* loader_ = nullptr;
     cmnStreamRef stream_;
     ptTicketScope scope_ = ptTicketScope::Page;
+    const ptTicket* pageTicket_ = nullptr;
+    uint64_t keptBytes_ = 0;
+    const uint64_t serial_ = _nextSerial();
     bool readFailed_ = false;
     bool writeFailed_ = false;
 

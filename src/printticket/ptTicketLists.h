@@ -3,8 +3,11 @@
 
 #include <cstdint>
 #include <map>
+#include <unordered_set>
 
 class ptTicket;
+
+using ptTicketSet = std::unordered_set<const ptTicket*>;
 
 // A source ticket may be null. The first ticket added for a key stays; find() answers null when there is none.
 template <class... Key>
@@ -14,6 +17,10 @@ public:
     ptTicket* find(Key... key) const {
         const auto entry = derived_.find(std::tuple(key...));
         return entry == derived_.end() ? nullptr : entry->second;
+    }
+    // Drops what was made from tickets that are about to be deleted, and goes with them.
+    void forget(const ptTicketSet& sources) {
+        std::erase_if(derived_, [&](const auto& entry) { return sources.contains(std::get<0>(entry.first)); });
     }
 
 private:

@@ -81,6 +81,7 @@ ptTicket* ptTicket::_mergeCached(const ptTicket& child) {
             return row.kind != ptNodeType::ParameterInit && child.tree_.at(child.tree_.find(row.kind, row.keyword));
         };
         merged = child._changedCopy([&](ptTicket& copy) {
+            copy.pageTicket_ = child.pageTicket_ ? child.pageTicket_ : pageTicket_;
             copy.withheld_ |= withheld_;
             copy._namespacesAdd(namespaces_);
             copy.tree_.inherit(tree_, isTyped);
@@ -93,6 +94,10 @@ ptTicket* ptTicket::_mergeCached(const ptTicket& child) {
         });
     }
     return merged;
+}
+
+void ptTicket::mergedForget(const ptTicketSet& children) {
+    std::erase_if(mergedByChild_, [&](const auto& merged) { return children.contains(merged.first); });
 }
 
 ptTicket* ptTicket::deviceFilter(const cfgBase& settings) {

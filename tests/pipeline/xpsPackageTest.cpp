@@ -92,6 +92,23 @@ TEST(xpsPackage, AnOverflowingCopyCountFailsTheJob) {
     EXPECT_THAT(run.log.text(), HasSubstr("Too many copies"));
 }
 
+TEST(xpsPackage, TheTicketsOfPrintedPagesAreLetGo) {
+    testPackage job;
+    job.jobTicket(testTicket(testParameter("psk:JobCopiesAllDocuments", 2) +
+                             testFeature("psk:JobCollateAllDocuments", "psk:Collated")));
+    std::string pages;
+    for (int number = 1; number <= 300; ++number) {
+        job.page(numbered(number), {}, testTicket(testParameter("psk:PageCopies", number + 1)));
+        pages += cmnFormat("%dx%d ", number, number + 1);
+    }
+    testJobRun run(job);
+    run.config.settings().featureJobCollate = run.config.settings().featureJobCopyCount = true;
+    testConsumer consumer;
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    EXPECT_EQ(consumer.calls, cmnFormat("{ ( %s) ( %s) } reset", pages, pages));
+    EXPECT_LT(run.cache.partsOf(opcPartType_t::PrintTicket).size(), 600u);
+}
+
 TEST(xpsPackage, RunsAgainAsOftenAsTheConsumerAsks) {
     testJobRun run(jobOf({1, 1}));
     testConsumer consumer;

@@ -4,6 +4,16 @@
 #include "common/cmnErrorWatch.h"
 #include "common/cmnException.h"
 
+namespace {
+
+// What is remembered about one part.
+uint64_t nameBytes(cmnStringView name) {
+    constexpr uint64_t kRecord = 512, kCopiesOfName = 3;
+    return kRecord + kCopiesOfName * name.size() * sizeof(char16_t);
+}
+
+}  // namespace
+
 opcPackage::opcPackage(opcArchive& archive, cfgBase& settings, opcPartCache& cache, xmlNamespaceTbl& namespaces,
                        cmnErrorLog& errorLog, cmnProgress& progress)
     : archive_(archive),
@@ -37,7 +47,9 @@ void opcPackage::keep(uint64_t bytes) {
     }
 }
 
-void opcPackage::keepName(cmnStringView name) {
-    constexpr uint64_t kRecord = 512, kCopiesOfName = 3;
-    keep(kRecord + kCopiesOfName * name.size() * sizeof(char16_t));
+void opcPackage::keepName(cmnStringView name) { keep(nameBytes(name)); }
+
+void opcPackage::release(opcPartManaged& part, uint64_t bytes) {
+    account_->kept_.giveBack(bytes + (part.hasFlag(opcPartFlags::Nameless) ? 0 : nameBytes(part.keyName())));
+    cache_.erase(part);
 }

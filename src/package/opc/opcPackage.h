@@ -29,6 +29,9 @@ public:
     void keep(uint64_t bytes);
     // The same for what is remembered about one part.
     void keepName(cmnStringView name);
+    // Deletes a cached part that nothing refers to any more, and gives back its `bytes` and what its name took.
+    void release(opcPartManaged& part, uint64_t bytes);
+    uint64_t kept() const { return account_->kept_.taken(); }
     uint64_t keepLeft() { return account_->kept_.left(); }
     // For a package that came inside another: what it keeps counts as the carrier's.
     void carrierSet(opcPackage& carrier) { account_ = carrier.account_; }

@@ -96,6 +96,16 @@ opcPartManaged* opcPartCache::adopt(std::unique_ptr<opcPart> part) {
     return managed;
 }
 
+std::vector<opcPartManaged*> opcPartCache::partsOf(opcPartType_t type) const {
+    std::vector<opcPartManaged*> found;
+    for (const auto& [key, entry] : parts_) {
+        if (entry.part->type() == type) {
+            found.push_back(entry.part.get());
+        }
+    }
+    return found;
+}
+
 void opcPartCache::erase(opcPartManaged& part) {
     // The part dies last, once the tables are in order again: its destructor may come back here.
     const auto entry = parts_.extract(&part);

@@ -45,6 +45,7 @@ public:
         return static_cast<Part&>(*adopt(std::make_unique<Part>(std::forward<Args>(args)...)));
     }
 
+    std::vector<opcPartManaged*> partsOf(opcPartType_t type) const;
     // Deletes a part that nothing refers to any more.
     void erase(opcPartManaged& part);
     // Deletes the parts of one package, or with null all parts.

@@ -1,8 +1,8 @@
 #include "pipeline/parts/xpsRelationsReader.h"
 
 #include "config/cfgBase.h"
-#include "package/opc/opcPackage.h"
 #include "pipeline/xpsMessage.h"
+#include "pipeline/xpsPackage.h"
 #include "printticket/ptTicket.h"
 
 using enum cmnErrorCategory;
@@ -140,6 +140,9 @@ bool xpsRelationsReader::ticketAttach(const opcRelationship_t& relationship) {
     }
     part_.ticketSet(ticket);
     ticket->scopeLower(kind_.scope);
+    if (isPage) {
+        static_cast<xpsPackage&>(package).pageTicketUse(*ticket);
+    }
     return true;
 }
 
