@@ -269,6 +269,24 @@ TEST_F(xpsLayoutPrinter, AnOverlayThatIncludesItselfIsDrawnOnce) {
     EXPECT_NEAR(sides(jobOf(ticket, {""})).at(0).at(1, 1) & 0xFF, 127, 1);
 }
 
+TEST_F(xpsLayoutPrinter, AnOverlayFileIsOpenedOnceAndFewAtATime) {
+    const testFolder folder;
+    user.folders = {folder.path()};
+    folder.write("form.xps", testText(jobOf("", {box(kRed, {0, 0, 9, 9})}).bytes()));
+    const auto exceptions = [&](bool sameName) {
+        std::string ticket, path = folder.path("form.xps");
+        for (int number = 0; number < 200; ++number) {
+            ticket += testFeature(cmnFormat("zel:DocumentOverlayException%d", number), "zel:Include", "",
+                                  overlayFile("zel:Overlay", path) +
+                                      testFeature("zel:ExceptionUsage", number ? "zel:EvenPages" : "zel:OddPages"));
+            path.insert(folder.path().size(), sameName ? "" : "/.");
+        }
+        return jobOf(ticket, {""});
+    };
+    EXPECT_EQ(sides(exceptions(true)).at(0).inked(), 81u);
+    EXPECT_THAT(print(exceptions(false)).events, HasSubstr("too much memory for the size of the job"));
+}
+
 TEST_F(xpsLayoutPrinter, FilesOfOthersAreNeitherReadNorWritten) {
     const testFolder own, foreign;
     palSystemOverride machine;

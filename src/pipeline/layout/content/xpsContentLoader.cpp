@@ -77,10 +77,17 @@ std::shared_ptr<const ptOverlayContent> xpsContentLoader::prepareOverlay(cmnStri
         return nullptr;
     }
     const cmnScopeExit leave([&] { insideOverlay_ = false; });
-    return quietly([&] {
-        return std::make_shared<const xpsOverlay>(
-            embedded.empty() ? userFileOpen(file, package) : std::make_shared<cmnStreamMem>(palBase64Decode(embedded)),
-            package, !embedded.empty());
+    return quietly([&]() -> std::shared_ptr<const ptOverlayContent> {
+        if (!embedded.empty()) {
+            return std::make_shared<xpsOverlay>(std::make_shared<cmnStreamMem>(palBase64Decode(embedded)), package,
+                                                true);
+        }
+        std::weak_ptr<const ptOverlayContent>& known = overlayFiles_[cmnString(file)];
+        std::shared_ptr<const ptOverlayContent> overlay = known.lock();
+        if (!overlay) {
+            known = overlay = std::make_shared<xpsOverlay>(userFileOpen(file, package), package, false);
+        }
+        return overlay;
     });
 }
 

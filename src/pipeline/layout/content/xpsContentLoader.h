@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "platform/palFonts.h"
 #include "printticket/ptContent.h"
 
@@ -16,5 +18,6 @@ public:
 
 private:
     palFontCatalog installedFonts_;
+    std::map<cmnString, std::weak_ptr<const ptOverlayContent>> overlayFiles_;  // by path
     bool insideOverlay_ = false;
 };

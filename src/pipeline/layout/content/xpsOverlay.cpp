@@ -10,8 +10,9 @@ xpsOverlay::xpsOverlay(cmnStreamRef stream, opcPackage& job, bool embedded)
     : archive_(std::move(stream), opcZipMode::Read, job.settings()),
       parts_(job.cache().factory()),
       package_(archive_, job.settings(), parts_, job.namespaces(), job.errorLog(), job.progress()) {
-    constexpr uint64_t kPackageBytes = 32 << 10, kFailurePenalty = 8;
-    job.keep(kPackageBytes);
+    // An open file takes little memory, but there are few of them.
+    constexpr uint64_t kPackageBytes = 32 << 10, kOpenFileBytes = 1 << 20, kFailurePenalty = 8;
+    job.keep(embedded ? kPackageBytes : kOpenFileBytes);
     // An embedded package has been inflated once already: its own size says nothing about what it may ask for.
     const uint64_t reading = job.keepLeft();
     if (embedded) {
@@ -26,6 +27,7 @@ xpsOverlay::xpsOverlay(cmnStreamRef stream, opcPackage& job, bool embedded)
         job.keep(std::max(contentBytes, (loaded ? 1 : kFailurePenalty) * (reading - archive_.readingLeft())));
     } else {
         fileBytes_ = archive_.knownSize();
+        job.keep(contentBytes + package_.kept());
     }
     if (!loaded) {
         throw cmnException("ptDocumentOverlay::ovlCore::ovlCore", "Failed...");

@@ -13,7 +13,7 @@ class xpsResourceDict;
 class xpsOverlay final : public ptOverlayContent {
 public:
     // Throws when the stream holds no package with a readable first page. An `embedded` one counts against the job's
-    // limits; a file of the user's has its own.
+    // limits; a file of the user's has its own, and counts for what it keeps.
     xpsOverlay(cmnStreamRef stream, opcPackage& job, bool embedded);
 
     bool apply(xpsPage& page, const ptTicket* ticket, bool underlay, bool byReference) const override;
