@@ -130,9 +130,10 @@ void xpsPackage::pageTicketsRelease() {
     for (opcPartManaged* part : cache().partsOf(opcPartType_t::PrintTicket)) {
         if (auto* ticket = opcPartAs<ptTicket>(part)) {
             tickets.push_back(ticket);
-            // A watermark may still have to be drawn, and a profile that the ticket carries stays in the cache.
-            const bool carriesProfile = ticket->pageTicket() == ticket && ticket->getPageSourceColorProfile();
-            if (ticket->references() > 0 || ticket->getPageWatermark() || carriesProfile) {
+            // What a page's ticket carries of files stays in the cache, so it must remain accounted for.
+            const bool carriesFiles =
+                ticket->pageTicket() == ticket && (ticket->getPageWatermark() || ticket->getPageSourceColorProfile());
+            if (ticket->references() > 0 || carriesFiles) {
                 used.insert(ticket->pageTicket());
             }
         }

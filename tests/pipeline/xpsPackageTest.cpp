@@ -95,14 +95,16 @@ TEST(xpsPackage, AnOverflowingCopyCountFailsTheJob) {
 TEST(xpsPackage, TheTicketsOfPrintedPagesAreLetGo) {
     testPackage job;
     job.jobTicket(testTicket(testParameter("psk:JobCopiesAllDocuments", 2) +
-                             testFeature("psk:JobCollateAllDocuments", "psk:Collated")));
+                             testFeature("psk:JobCollateAllDocuments", "psk:Collated") +
+                             testFeature("psk:PageWatermark", "psk:Text", "")));
     std::string pages;
     for (int number = 1; number <= 300; ++number) {
         job.page(numbered(number), {}, testTicket(testParameter("psk:PageCopies", number + 1)));
         pages += cmnFormat("%dx%d ", number, number + 1);
     }
     testJobRun run(job);
-    run.config.settings().featureJobCollate = run.config.settings().featureJobCopyCount = true;
+    cfgSettings_t& settings = run.config.settings();
+    settings.featureJobCollate = settings.featureJobCopyCount = settings.featureWatermarks = true;
     testConsumer consumer;
     EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
     EXPECT_EQ(consumer.calls, cmnFormat("{ ( %s) ( %s) } reset", pages, pages));

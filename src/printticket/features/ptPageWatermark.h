@@ -38,6 +38,10 @@ public:
     // The image or font, when the ticket carries it.
     cmnStringView embedded() const { return embedded_.text(); }
 
+    // A copy that can do without the ticket.
+    std::shared_ptr<const ptPageWatermark> share() const {
+        return std::shared_ptr<const ptPageWatermark>(static_cast<const ptPageWatermark*>(_copy().release()));
+    }
     bool apply(xpsPage& page, const ptTicket* ticket) const {
         return !content_ || content_->apply(*this, page, ticket);
     }

@@ -61,9 +61,9 @@ public:
 
     bool apply(const ptPageWatermark& watermark, xpsPage& page, const ptTicket* ticket) const final {
         return xpsGuarded("ptPageWatermark::apply", [&] {
-            const auto make = [this, &watermark, sheet = Sheet(page, ticket)](opcPart& target) {
+            const auto make = [this, own = watermark.share(), sheet = Sheet(page, ticket)](opcPart& target) {
                 target.relatedAdd(part_);
-                return layerMake(watermark, sheet);
+                return layerMake(*own, sheet);
             };
             page.layerAdd({make, layerBytes(watermark)}, watermark.isUnderlay());
             return true;
