@@ -31,6 +31,11 @@ if(XPS_SANITIZE)
   add_compile_definitions(_GLIBCXX_ASSERTIONS)
   add_link_options(-fsanitize=${XPS_SANITIZE})
 endif()
+if(XPS_SANITIZE MATCHES "thread")
+  # The system's loader does not tell the sanitizer that it has unloaded a module, so memory that two threads use one
+  # after the other looks shared: an empty module does it too.
+  string(APPEND CMAKE_MODULE_LINKER_FLAGS " -Wl,-z,nodelete")
+endif()
 
 find_program(XPS_CCACHE ccache)
 if(XPS_CCACHE)
