@@ -24,7 +24,7 @@ public:
     }
     uint64_t taken() const { return taken_; }
     uint64_t left() { return covers(granted_) ? granted_ : granted_ - std::min(granted_, taken_); }
-    // Once it was too much, nothing helps.
+    // Does nothing once the limit has been passed.
     void giveBack(uint64_t amount) { taken_ -= refused_ ? 0 : amount; }
     // Forgets what has been taken, but not that it was too much.
     void restart() { taken_ = refused_ ? taken_ : 0; }

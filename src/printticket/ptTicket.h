@@ -77,7 +77,7 @@ public:
     // The child completed from its parent; either may be null, and then `merged` is the other. It is made once for
     // each pair. False when the child restates a parameter of the parent's with another type.
     static bool merge(ptTicket* parent, ptTicket* child, ptTicket*& merged);
-    // Told apart from every other ticket that there has been.
+    // A number that no other ticket of this process has had.
     uint64_t serial() const { return serial_; }
     // A copy without the features that the filter carries out itself, or null on failure. It is made once: later
     // changes, to the ticket or the settings, do not reach it.

@@ -119,7 +119,7 @@ private:
     std::unordered_set<const opcPart*> appended_;  // the entries after the reserved places
 };
 
-// The part as a `Part`, or null if it is none. A job can say what it likes of a shared part, so each is cast by this.
+// The part as a `Part`, or null if it is none. What a job says of a part need not be true: cast cached ones with this.
 template <class Part>
 Part* opcPartAs(opcPart* part) {
     return dynamic_cast<Part*>(part);
