@@ -115,7 +115,7 @@ TEST(tvlTtInterpreter, Computes) {
         {{0, 0, kSPVTL, kGPV, kPOP}, 0x4000},
         {{2, 1, kSPVTL, kGPV}, 12078},
         {{1, 0, {kSFVTL, 1}, kGFV, kPOP}, -0x4000},
-        {{0x2000, 0x2000, kSPVFS, 3, kGC}, 203},
+        {{0x2000, 0x2000, kSPVFS, 3, kGC}, 286},
         {{4, 64, kSHPIX, 4, 0, kMD, 4, 0, {kMD, 1}, kSUB}, 64},
         // In the twilight zone, beyond the last point of the glyph zone.
         {{0, kSZPS, 0, 0, {kMIAP, 1}, 11, 1, kMIRP, 11, kGC}, 256},

@@ -46,7 +46,7 @@ void tvlTtExecContext_t::setVectorToLine(uint8_t opcode) {
 
 tvlPoint_t tvlTtExecContext_t::popVector() {
     const int16_t y = int16_t(pop());
-    return {int16_t(pop()), y};
+    return tvlTtUnitVector({int16_t(pop()), y}, false);
 }
 
 tvlTtZone_t* tvlTtExecContext_t::popZone() {
