@@ -146,11 +146,20 @@ TEST(tvlTtFont, EmboldensRightAndUp) {
     EXPECT_EQ(engine.picture(1), bold);
 }
 
+TEST(tvlTtFont, AStrokeThatMissesThePixelCentresShows) {
+    const testContour strokes[] = {testRectangle(70, 0, 90, 192), testRectangle(0, 40, 192, 60),
+                                   testRectangle(0, 40, 192, 64)};
+    for (const testContour& stroke : strokes) {
+        EXPECT_THAT(testEngine(testTrueType({testSimpleGlyph({stroke})}).build(), 16).picture(0),
+                    testing::HasSubstr("#"));
+    }
+}
+
 // Glyph n is a rectangle n pixels wide.
 testSfnt mappedFont(const std::vector<testCmapSubtable>& subtables) {
     std::vector<testData> glyphs;
     for (int width = 0; width < 4; ++width) {
-        glyphs.push_back(testSimpleGlyph({testRectangle(0, 0, 64 * width + 1, 64)}));
+        glyphs.push_back(testSimpleGlyph({testRectangle(0, 0, 64 * width, 64)}));
     }
     testSfnt font = testTrueType(glyphs);
     font.tables["cmap"] = testCmap(subtables);

@@ -157,7 +157,11 @@ tvlScanArea_t tvlGlyphMaker::scanArea(const tvlTransform_t& transform, uint32_t 
     area.offset = {-((box.xMin + half) & -pixel), (half - box.yMin) & -pixel};
     area.width = (box.xMax + area.offset.x + half) >> shift_;
     area.height = (box.yMax + area.offset.y + half) >> shift_;
-    if (area.height == 0 && box.yMax + area.offset.y != 0 && box.yMin != box.yMax) {
+    // A stroke that misses every centre still needs a pixel for drop-out control to ink.
+    if (area.width == 0 && box.xMin != box.xMax) {
+        area.width = 1;
+    }
+    if (area.height == 0 && box.yMin != box.yMax) {
         area.height = 1;
     }
     if (info_.penSize != 0) {
