@@ -39,7 +39,7 @@ enum class tvlOption : uint32_t {
     MissingGlyph = 0x80,         // A character without a glyph gives glyph 0 instead of failing.
     Vertical = 0x100,
     VerticalForms = 0x200,       // Substitute the glyphs of the font's 'vert' feature.
-    OrientationProbe = 0x1000,   // Find the contours that run the wrong way, and turn them.
+    OrientationProbe = 0x1000,   // Find the contours that run the wrong way, and turn them. Emboldening implies it.
     NoHinting = 0x2000,          // TrueType outlines.
     SmallSize = 0x200000,        // Drop-out control at any size.
     SubstituteCode = 0x1000000,  // See tvlSetSubstitute.

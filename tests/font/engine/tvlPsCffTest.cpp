@@ -208,10 +208,13 @@ TEST(tvlPsCffFont, EachFontDictHasItsOwnSubrsAndMatrix) {
 }
 
 TEST(tvlPsCffFont, EmboldensByTheEm) {
-    testEngine engine = bare({.glyphs = {"0 hmoveto 1024 1024 -1024 hlineto endchar"},
-                              .topDict = "0.00048828125 0 0 0.00048828125 0 0 FontMatrix"});
+    testEngine engine =
+        bare({.glyphs = {"0 hmoveto 1024 1024 -1024 hlineto endchar", "0 hmoveto 1024 1024 -1024 vlineto endchar"},
+              .topDict = "0.00048828125 0 0 0.00048828125 0 0 FontMatrix"});
     engine.request.embolden = 328;
     EXPECT_EQ(engine.glyph(0).bounds, (tvlBox_t{0, 0, 520 * 16, 520 * 16}));
+    engine.request.outputType = Bitmap;
+    EXPECT_EQ(engine.picture(1), engine.picture(0));
     engine.request.outputType = Quadratics;
     EXPECT_EQ(engine.status(0), tvlErr(950));
     engine.setMatrix(1, 1, 1, 1);

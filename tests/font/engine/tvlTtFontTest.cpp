@@ -140,9 +140,7 @@ TEST(tvlTtFont, EmboldensRightAndUp) {
     const std::string bold = "#####/#####/#####/#####/#####/";
     EXPECT_EQ(engine.picture(0), bold);
     EXPECT_EQ(engine.last->advance, 600 + 128);
-    // A contour that runs the wrong way shrinks, unless the probe turns it.
-    EXPECT_NE(engine.picture(1), bold);
-    engine.request.options = tvlOption::OrientationProbe;
+    // Whichever way its contour runs.
     EXPECT_EQ(engine.picture(1), bold);
 }
 

@@ -40,8 +40,9 @@ tvlGlyphRecord_t tvlGlyphMaker::make(const Order_t& order) {
     }
 
     shift_ = isTrueType ? 6 : 4;
-    const std::vector<bool> wrongWay =
-        request.options.has(tvlOption::OrientationProbe) ? probeOrientation(order) : std::vector<bool>();
+    // Emboldening moves a contour that runs the wrong way inwards.
+    const bool needsProbe = request.options.has(tvlOption::OrientationProbe) || request.embolden != 0;
+    const std::vector<bool> wrongWay = needsProbe ? probeOrientation(order) : std::vector<bool>();
     load(order, request, transform);
     for (size_t i = 0; i < std::min(wrongWay.size(), info_.outline.contours.size()); ++i) {
         info_.outline.contours[i].reversed ^= wrongWay[i];
