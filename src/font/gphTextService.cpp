@@ -150,18 +150,6 @@ bool gphTextService::select(palFont handle, const palXform_t& world) {
     return true;
 }
 
-// A glyph may be many ems wide, and too big for a bitmap at a size where the others are not.
-tvlErr gphTextService::makeGlyph(uint16_t id, const tvlGlyph_t*& glyph) {
-    const tvlErr status = engine_.makeGlyph(id, glyph);
-    if (status != tvlErr::NoBitmapMemory && status != tvlErr::BitmapTooLarge) {
-        return status;
-    }
-    tvlFontRequest_t request = std::exchange(selection_, std::nullopt)->request;
-    request.outputType = tvlOutputType::Lines;
-    engine_.select(request);
-    return engine_.makeGlyph(id, glyph);
-}
-
 bool gphTextService::glyphOut(const palDib_t& dib, const palRect_t& clip, const palXform_t& world, palFont font,
                               int32_t x, int32_t y, uint16_t id) try {
     if (!select(font, world)) {
@@ -175,7 +163,7 @@ bool gphTextService::glyphOut(const palDib_t& dib, const palRect_t& clip, const 
         return true;
     }
     const tvlGlyph_t* glyph = nullptr;
-    if (const tvlErr status = makeGlyph(id, glyph); status != tvlErr::Ok) {
+    if (const tvlErr status = engine_.makeGlyph(id, glyph); status != tvlErr::Ok) {
         return status == tvlErr::EmptyGlyph || fail(kPalGeneralFailure);
     }
     sink_.draw(*glyph, origin, window, {dib.bits, dib.stride, dib.bounds.left, dib.bounds.top});

@@ -45,7 +45,6 @@ private:
     bool fail(palError error);
     Font* find(palFont font);
     bool select(palFont font, const palXform_t& world);
-    tvlErr makeGlyph(uint16_t id, const tvlGlyph_t*& glyph);
 
     std::map<palFontResource, std::vector<uint8_t>> files_;
     std::multimap<cmnString, Face> faces_;  // by family; the first registered holds

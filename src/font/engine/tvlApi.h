@@ -54,7 +54,8 @@ tvlErr tvlSelectFont(tvlContext_t& context, tvlFontRequest_t& request);
 // The glyph of a character code under the current request. `glyph` is set for Ok and EmptyGlyph, else null.
 // A positive escapement replaces the advance of a bitmap glyph that is not cached yet.
 //
-// A glyph must fit the cache's 384,000 bytes: bitmaps from about 1,750 pixels square fail with NoBitmapMemory.
+// A glyph must fit the cache's 384,000 bytes. One whose bitmap does not, from about 1,750 pixels square, comes as an
+// outline of straight lines.
 tvlErr tvlMakeGlyph(tvlContext_t& context, uint32_t code, const tvlGlyph_t*& glyph, uint16_t escapement = 0);
 
 tvlErr tvlGlyphMetrics(tvlContext_t& context, uint32_t code, tvlMetrics_t& metrics);

@@ -52,12 +52,10 @@ TEST(tvlApi, RefusesRequestsByNumber) {
         {[](auto& r) { r.fontFormat = tvlFontFormat::None; }, 3},
         {[](auto& r) { r.fontFormat = tvlFontFormat::Unknown; }, 52},
         {[](auto& r) { r.symbolSet = 0x0155; }, 54},
-        {[](auto& r) { r.xEmSize = r.yEmSize = 1800 * 256; }, 63},
         {[](auto& r) { r.formatFlags = {}; }, 402},
         {[](auto& r) { r.fontData = nullptr; }, 412},
         {[](auto& r) { r.strokeWeight = 255; }, 423},
         {[](auto& r) { r.strokeWeight = 8193; }, 423},
-        {[](auto& r) { r.xEmSize = r.yEmSize = 6000 * 256; }, 600},
         {[](auto& r) { r.xEmSize = 40000 * 256; }, 603},
         {[](auto& r) { r.form = 1; }, 606},
         {[](auto& r) { r.xEmSize = r.yEmSize = 0; }, 607},
@@ -85,6 +83,16 @@ TEST(tvlApi, PlacesAndPadsBitmaps) {
     }
     engine.request.outputType = ParityBitmap;
     EXPECT_EQ(engine.picture(0), "......../......../......../");
+}
+
+TEST(tvlApi, AGlyphTooBigForABitmapComesAsAnOutline) {
+    testEngine engine(squareFont(), 1700);
+    EXPECT_EQ(engine.glyph(1).bitmap.width, 1700);
+    for (const int em : {1800, 6000}) {
+        engine.setSize(em);
+        EXPECT_EQ(engine.path(1, 64 * em), "M0,0 L0,1 L1,1 L1,0 L0,0");
+        EXPECT_TRUE(engine.last->bitmap.bits.empty());
+    }
 }
 
 TEST(tvlApi, ScalesHugeOutlinesDown) {

@@ -57,14 +57,12 @@ tvlGlyphRecord_t tvlGlyphMaker::make(const Order_t& order) {
     record.glyph.unitsPerEm = info_.unitsPerEm;
     record.glyph.deviceAdvance = info_.deviceAdvance;
     record.glyph.advanceVector = info_.advanceVector;
-    if (tvlIsOutlineType(type)) {
+    if (tvlIsOutlineType(type) || !makeBitmap(order, transform, vertical.value_or(tvlPoint_t()), record)) {
         record.glyph.exponent = int16_t(transform.scaleDown - shift_);
-        makeOutline(type,
+        makeOutline(tvlIsOutlineType(type) ? type : tvlOutputType::Lines,
                     vertical && isTrueType ? tvlPoint_t{vertical->x << shift_, vertical->y << shift_}
                                            : tvlPoint_t() - info_.origin,
                     record);
-    } else {
-        makeBitmap(order, transform, vertical.value_or(tvlPoint_t()), record);
     }
     return record;
 }
@@ -176,14 +174,15 @@ tvlScanArea_t tvlGlyphMaker::scanArea(const tvlTransform_t& transform, uint32_t 
     return area;
 }
 
-void tvlGlyphMaker::makeBitmap(const Order_t& order, const tvlTransform_t& transform, tvlPoint_t shift,
-                               tvlGlyphRecord_t& record) {
+// False for a glyph whose pixels take more memory or work than there is. Its outline still serves.
+bool tvlGlyphMaker::makeBitmap(const Order_t& order, const tvlTransform_t& transform, tvlPoint_t shift,
+                               tvlGlyphRecord_t& record) try {
     if (int16_t(order.escapement) > 0) {
         record.glyph.advance = order.escapement;
     }
     if (info_.outline.contours.empty()) {
         record.block = glyphPool_.take(tvlGlyphRecord_t::kHeaderSize, tvlErr::NoBitmapMemory);
-        return;
+        return true;
     }
     const tvlScanArea_t area = scanArea(transform, order.rowAlignment);
     tvlBitmap_t& bitmap = record.glyph.bitmap;
@@ -208,6 +207,15 @@ void tvlGlyphMaker::makeBitmap(const Order_t& order, const tvlTransform_t& trans
         flatten();
         scanConverter_.draw(info_.outline, area, winding, transform.smallSize, bitmap.bits);
     }
+    return true;
+} catch (const tvlFailure& failure) {
+    const tvlErr status = failure.status();
+    if (info_.penSize != 0 || (status != tvlErr::NoBitmapMemory && status != tvlErr::BitmapTooLarge)) {
+        throw;
+    }
+    record.glyph.bitmap = {};
+    record.block = {};
+    return false;
 }
 
 void tvlGlyphMaker::makeOutline(tvlOutputType type, tvlPoint_t offset, tvlGlyphRecord_t& record) {

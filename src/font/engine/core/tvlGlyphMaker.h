@@ -29,7 +29,7 @@ private:
     void flatten();
     std::optional<tvlPoint_t> verticalOrigin(const Order_t& order, const tvlTransform_t& transform);
     tvlScanArea_t scanArea(const tvlTransform_t& transform, uint32_t rowAlignment) const;
-    void makeBitmap(const Order_t& order, const tvlTransform_t& transform, tvlPoint_t shift, tvlGlyphRecord_t& record);
+    bool makeBitmap(const Order_t& order, const tvlTransform_t& transform, tvlPoint_t shift, tvlGlyphRecord_t& record);
     void makeOutline(tvlOutputType type, tvlPoint_t offset, tvlGlyphRecord_t& record);
 
     tvlPool& glyphPool_;
