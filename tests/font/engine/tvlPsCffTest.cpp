@@ -39,7 +39,6 @@ TEST(tvlPsType2, Draws) {
         {"-106 callsubr", "325"},
         {repeated("1", 65), "325"},
         {repeated("1 1 hstem", 97), "350"},
-        {"0 hmoveto " + repeated("1 1 1 1 vvcurveto", 360), "328"},
     };
     for (const auto& [charString, expected] : kCases) {
         const testCff font{{charString + " endchar"},
@@ -47,7 +46,13 @@ TEST(tvlPsType2, Draws) {
                            {"6 vlineto return"}};
         EXPECT_EQ(bare(font).path(0, 16), expected) << charString.substr(0, 60);
     }
-    EXPECT_EQ(bare({{"0 hmoveto " + repeated("1 1 1 1 vvcurveto", 359) + "endchar"}}).status(0), tvlErr::Ok);
+    // Shades drawn dot by dot take thousands of segments.
+    const auto curves = [](int thousands) {
+        return bare({.glyphs = {"0 hmoveto " + repeated("-107 callgsubr", thousands) + "endchar"},
+                     .globalSubrs = {repeated(repeated("1", 40) + "hhcurveto", 100) + "return"}});
+    };
+    EXPECT_EQ(curves(10).status(0), tvlErr::Ok);
+    EXPECT_EQ(curves(44).status(0), tvlErr::WorkBufferFull);
 }
 
 TEST(tvlPsType2, ComposesAccentedCharacters) {

@@ -4,10 +4,8 @@
 
 namespace {
 
-// What the work buffer is charged.
-constexpr size_t kPointSize = 8;
-constexpr size_t kSegmentSize = 1;
-constexpr size_t kContourSize = 4 + kPointSize;
+// Twice what TrueType outlines can have.
+constexpr size_t kMaxPoints = 1 << 17;
 
 int32_t flexPercentOf(cmnFlags<tvlFormatFlag> flags) {
     constexpr int32_t kPercents[] = {8, 16, 20, 100};
@@ -27,7 +25,6 @@ void tvlPsOutline::restart() {
     box_.reset();
     start_.reset();
     hasSegments_ = false;
-    bufferUsed_ = 0;
 }
 
 void tvlPsOutline::moveTo(tvlPoint_t to) {
@@ -36,12 +33,12 @@ void tvlPsOutline::moveTo(tvlPoint_t to) {
 }
 
 void tvlPsOutline::lineTo(tvlPoint_t to) {
-    beginSegment(1);
+    beginSegment();
     result_.lineTo(place(to));
 }
 
 void tvlPsOutline::curveTo(std::span<const tvlPoint_t, 3> points) {
-    beginSegment(3);
+    beginSegment();
     result_.cubicTo(place(points[0]), place(points[1]), place(points[2]));
 }
 
@@ -63,17 +60,16 @@ void tvlPsOutline::flex(tvlPoint_t start, std::span<const tvlPoint_t, 6> curves,
 
 void tvlPsOutline::closePath() {
     if (hasSegments_) {
-        beginSegment(1);
+        beginSegment();
         result_.lineTo(start_->device);
     }
     hasSegments_ = false;
     start_.reset();
 }
 
-void tvlPsOutline::beginSegment(size_t pointCount) {
+void tvlPsOutline::beginSegment() {
     tvlRequire(start_.has_value(), tvlErr::NoCurrentPoint);
-    bufferUsed_ += kSegmentSize + kPointSize * pointCount + (hasSegments_ ? 0 : kContourSize);
-    tvlRequire(bufferUsed_ <= kWorkBufferSize, tvlErr::WorkBufferFull);
+    tvlRequire(result_.points.size() < kMaxPoints, tvlErr::WorkBufferFull);
     if (!hasSegments_) {
         // PostScript outlines have their ink on the left.
         result_.moveTo(start_->device, true);

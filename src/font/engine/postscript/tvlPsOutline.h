@@ -7,11 +7,9 @@
 #include "font/engine/postscript/tvlPsHints.h"
 
 // What both charstring interpreters draw with: takes absolute points in charstring units, hints them and builds the
-// device outline. An outline must fit the engine's work buffer, which holds about 360 curves.
+// device outline.
 class tvlPsOutline {
 public:
-    static constexpr size_t kWorkBufferSize = 9000;
-
     tvlPsOutline(tvlPsHints& hints, cmnFlags<tvlFormatFlag> flags, tvlOutline_t& result);
 
     tvlPsHints& hints() { return hints_; }
@@ -29,7 +27,7 @@ public:
     void closePath();
 
 private:
-    void beginSegment(size_t pointCount);
+    void beginSegment();
     tvlPoint_t place(tvlPoint_t point);
     void include(tvlPoint_t point);
 
@@ -43,5 +41,4 @@ private:
     std::optional<tvlBox_t> box_;
     std::optional<Start_t> start_;
     bool hasSegments_ = false;
-    size_t bufferUsed_ = 0;
 };
