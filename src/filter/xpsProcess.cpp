@@ -74,9 +74,9 @@ private:
 
     std::unique_ptr<gphFontRip> fontRipCreate(const gphOut& output) {
         if (settings_.rasterizer() == cfgRasterizer::Gdi) {
-            return std::make_unique<gphFontRipGdi>(memory_, settings_, &output, std::make_unique<gphTextService>());
+            return std::make_unique<gphFontRipGdi>(memory_, settings_, std::make_unique<gphTextService>());
         }
-        return std::make_unique<gphFontRipTovl>(memory_, settings_, &output);
+        return std::make_unique<gphFontRipTovl>(memory_, settings_, output);
     }
 
     bool StreamProcess(cmnStream& source, Run run) noexcept {

@@ -7,7 +7,6 @@ class cfgBase;
 class gphBitmap;
 class gphFontFace;
 class gphFontStrike;
-class gphOut;
 class gphGlyphSink;
 class palGdi;
 class xamlPathGen;
@@ -39,7 +38,7 @@ inline uint16_t gphEmboldenAmount(float fraction) { return cmnSaturate<uint16_t>
 // job's thread.
 class gphFontRip : public gphMemUser {
 public:
-    const gphEmboldening_t& emboldening() const { return emboldening_; }
+    virtual gphEmboldening_t emboldening() const = 0;
     const cmnMatrix_t& italicShear() const { return italicShear_; }
     // How far, in ems, hinting may move a glyph out of its box.
     virtual float boxMargin() const { return 0; }
@@ -58,10 +57,7 @@ public:
     void recordGdiFailure(const char* function, const char* call) const noexcept;
 
 protected:
-    // The output, if there is one, may overrule the settings' weight of bold.
-    gphFontRip(gphMemMgr& memMgr, const cfgBase& config, const gphOut* out);
-
-    gphEmboldening_t emboldening_;
+    gphFontRip(gphMemMgr& memMgr, const cfgBase& config);
 
 private:
     cmnMatrix_t italicShear_;

@@ -1,6 +1,5 @@
 #include "font/gphFontRipGdi.h"
 
-#include "font/gphFontStrike.h"
 #include "render/gphBitmap.h"
 
 namespace {
@@ -9,10 +8,8 @@ palRect_t toPlatform(const cmnRect_t& rect) { return {rect.left, rect.top, rect.
 
 }  // namespace
 
-gphFontRipGdi::gphFontRipGdi(gphMemMgr& memMgr, const cfgBase& config, const gphOut* out, std::unique_ptr<palGdi> gdi)
-    : gphFontRip(memMgr, config, out), gdi_(std::move(gdi)) {
-    emboldening_.fraction = gphFontStrike::kGdiBoldFraction;
-}
+gphFontRipGdi::gphFontRipGdi(gphMemMgr& memMgr, const cfgBase& config, std::unique_ptr<palGdi> gdi)
+    : gphFontRip(memMgr, config), gdi_(std::move(gdi)) {}
 
 // GDI applies the world transform to glyph and position alike, so the position is taken back through the part that is
 // meant for the glyph alone.

@@ -1,13 +1,15 @@
 #pragma once
 
 #include "font/gphFontRip.h"
+#include "font/gphFontStrike.h"
 #include "platform/palGdi.h"
 
 // The rasteriser that has GDI draw each glyph. It gives no outlines, and its bold is GDI's whatever the settings say.
 class gphFontRipGdi final : public gphFontRip {
 public:
-    gphFontRipGdi(gphMemMgr& memMgr, const cfgBase& config, const gphOut* out, std::unique_ptr<palGdi> gdi);
+    gphFontRipGdi(gphMemMgr& memMgr, const cfgBase& config, std::unique_ptr<palGdi> gdi);
 
+    gphEmboldening_t emboldening() const override { return {.fraction = gphFontStrike::kGdiBoldFraction}; }
     void activate(gphFontStrike& strike) override;
     const gphFontGlyph* getGlyph(gphFontStrike& strike, uint16_t glyph) override;
     palGdi* gdi() const override { return gdi_.get(); }

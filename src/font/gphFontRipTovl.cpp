@@ -1,16 +1,21 @@
 #include "font/gphFontRipTovl.h"
 
 #include "common/cmnErrorLog.h"
+#include "config/cfgBase.h"
 #include "font/gphFont.h"
 #include "font/gphFontStrike.h"
 #include "font/gphGlyphSink.h"
 #include "render/gphBitmap.h"
+#include "render/gphOut.h"
 
-gphFontRipTovl::gphFontRipTovl(gphMemMgr& memMgr, const cfgBase& config, const gphOut* out)
-    : gphFontRip(memMgr, config, out) {
+gphFontRipTovl::gphFontRipTovl(gphMemMgr& memMgr, const cfgBase& config, const gphOut& out)
+    : gphFontRip(memMgr, config), out_(out), boldPercent_(config.boldSimulationEmPercent()) {}
+
+gphEmboldening_t gphFontRipTovl::emboldening() const {
+    const float percent = out_.overstrikePct().value_or(boldPercent_);
+    const float fraction = percent > 0 ? std::min(percent, 100.f) * 0.01f : 0;
     // The engine grows a glyph to the right and upwards only.
-    emboldening_.low = -0.5f * emboldening_.fraction;
-    emboldening_.high = 0.5f * emboldening_.fraction;
+    return {fraction, -0.5f * fraction, 0.5f * fraction};
 }
 
 void gphFontRipTovl::activate(gphFontStrike& strike) { engine_.select(strike.buildRequest()); }

@@ -3,11 +3,15 @@
 #include "font/gphFontEngine.h"
 #include "font/gphFontRip.h"
 
+class gphOut;
+
 // The rasteriser that takes its glyphs from the font scaling engine, and leaves them in the engine's cache.
 class gphFontRipTovl final : public gphFontRip {
 public:
-    gphFontRipTovl(gphMemMgr& memMgr, const cfgBase& config, const gphOut* out);
+    // The output, which must outlive this, may overrule the settings' weight of bold once a document has begun.
+    gphFontRipTovl(gphMemMgr& memMgr, const cfgBase& config, const gphOut& out);
 
+    gphEmboldening_t emboldening() const override;
     float boxMargin() const override { return 0.04f; }
     void activate(gphFontStrike& strike) override;
     const gphFontGlyph* getGlyph(gphFontStrike& strike, uint16_t glyph) override;
@@ -24,6 +28,8 @@ private:
         const tvlGlyph_t* record = nullptr;
     };
 
+    const gphOut& out_;
+    float boldPercent_;
     gphFontEngine engine_;
     Glyph glyph_;
 };

@@ -49,7 +49,7 @@ gphGlyphMetrics_t gphFontStrike::getGlyphMetrics(uint16_t glyph) const {
     float advance = face_.getGlyphWidth(glyph, setting_.sideways, setting_.rightToLeft) * em;
     cmnPoint_t origin = face_.getGlyphOrigin(glyph, setting_.sideways, setting_.rightToLeft) * em;
     if (setting_.isBold()) {
-        const gphEmboldening_t& bold = rip_.emboldening();
+        const gphEmboldening_t bold = rip_.emboldening();
         const float direction = setting_.rightToLeft ? -1 : 1;
         advance += bold.fraction * em * direction;
         origin = origin + (setting_.sideways ? cmnPoint_t{bold.high * em * direction, -bold.low * em}

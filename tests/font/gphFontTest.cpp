@@ -93,6 +93,13 @@ TEST(gphFontRip, ClampsTheBoldFractionWhichGdiIgnores) {
     }
 }
 
+TEST(gphFontRip, EmboldensAsTheOutputAsksOnceADocumentHasBegun) {
+    testTextPage page;
+    const std::string bold = testGlyphs("UnicodeString='A' Fill='#000000' StyleSimulations='BoldSimulation'");
+    EXPECT_EQ(page.draw(bold).inked(), 64u);
+    EXPECT_EQ(page.draw(bold, {.overstrikePct = 25}).inked(), 144u);
+}
+
 TEST(gphFontStrike, BuildsTheEngineRequest) {
     testTextPage page;
     const gphFont::FaceRef face = page.font->refFace(0);

@@ -19,7 +19,7 @@ TEST(cimPartFactory, MakesTheRenderersImagesFromTheArchiveAndFromStreams) {
     const cfgBase settings;
     gphMemMgr memMgr(1 << 20);
     gphColorMgr colorMgr(settings, out, memMgr);
-    gphFontRipTovl fontRip(memMgr, settings, &out);
+    gphFontRipTovl fontRip(memMgr, settings, out);
     cimPartFactory factory(memMgr, colorMgr, fontRip);
     const testOctets file = testTiff{testRaster::rgb(1, 1, {0x123456})}.bytes();
     testOpenPackage job(testPackage().part("/a.tif", file), &factory);

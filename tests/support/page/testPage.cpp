@@ -116,6 +116,7 @@ void testPageOut::startSide(const xamlFixedPage& page, const testPageOptions& op
     media_.planes2 = deviceFormat(kGphFormatPlanes2, sampling);
     answers_.caps = options.caps;
     answers_.bandHeight.rows = options.bandHeight;
+    answers_.overstrikePct = options.overstrikePct;
     picture = testPicture(media_.sheetWidth, media_.sheetHeight);
     bands.clear();
 }

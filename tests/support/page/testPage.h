@@ -49,6 +49,7 @@ struct testPageOptions {
     int32_t dpi = 96;
     uint32_t caps = 0;  // VNO_CAPS_
     bool blackText = false;
+    std::optional<float> overstrikePct;
     uint64_t work = UINT64_MAX;  // the limit of a cmnWorkMeter
 };
 

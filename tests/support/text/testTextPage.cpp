@@ -42,9 +42,9 @@ testTextPage::testTextPage(cfgRasterizer rasterizer, const testData& file,
         configure(config.settings());
     }
     if (rasterizer == cfgRasterizer::Gdi) {
-        rip = std::make_unique<gphFontRipGdi>(memMgr(), config, &out, std::make_unique<gphTextService>());
+        rip = std::make_unique<gphFontRipGdi>(memMgr(), config, std::make_unique<gphTextService>());
     } else {
-        rip = std::make_unique<gphFontRipTovl>(memMgr(), config, &out);
+        rip = std::make_unique<gphFontRipTovl>(memMgr(), config, out);
     }
     font = &addFont(u"/f.ttf", file);
 }
