@@ -21,7 +21,44 @@ void expect(tvlErr status, const char* function, const char* step) noexcept {
     }
 }
 
+constexpr uint16_t kRequestShift = 8;
+
+int32_t toRequestUnits(float value) { return cmnSaturate<int32_t>(value * (1 << kRequestShift)); }
+
 }  // namespace
+
+float gphEmPixels(float emSize, const cmnMatrix_t& toPixels) {
+    const cmnRectF_t em = toPixels.transformRect({0, 0, emSize, emSize});
+    return std::max(em.width(), em.height());
+}
+
+tvlFontRequest_t gphFontOrder_t::request() const {
+    // Request units keep too few bits of a tiny em size or a tiny matrix, as in a drawing whose unit is far from a
+    // pixel. Only their product matters.
+    constexpr float kTiny = 0.125f;
+    const bool isFolded = std::min(std::abs(emSize), toPixels.maxScale()) < kTiny;
+    cmnMatrix_t matrix = toPixels;
+    if (isFolded) {
+        matrix.scale(emSize, emSize);
+    }
+
+    tvlFontRequest_t request;
+    request.fontData = file.data();
+    request.fontLength = file.size();
+    request.faceIndex = uint16_t(faceIndex);
+    request.xEmSize = request.yEmSize = toRequestUnits(isFolded ? 1 : emSize);
+    // The engine's y runs upwards.
+    request.m00 = toRequestUnits(matrix.m11);
+    request.m01 = toRequestUnits(-matrix.m12);
+    request.m10 = toRequestUnits(-matrix.m21);
+    request.m11 = toRequestUnits(matrix.m22);
+    request.matrixShift = request.emSizeShift = kRequestShift;
+    request.embolden = cmnSaturate<uint16_t>(embolden * 16383.5f + 0.5f);
+    constexpr float kBitmapLimit = 1024;
+    request.outputType = gphEmPixels(emSize, toPixels) < kBitmapLimit ? tvlOutputType::Bitmap : tvlOutputType::Lines;
+    request.formatFlags.set(tvlFormatFlag::WindingFill, isTrueType);
+    return request;
+}
 
 void gphFontEngine::tovlEnter() {
     constexpr const char* kFunction = "gphFontRipTovl::tovlEnter";

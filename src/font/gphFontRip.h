@@ -16,7 +16,7 @@ class gphFontGlyph {
 public:
     // Sets the glyph's pixels within `clip` in a 1-bit mask. `origin` is in the coordinates that the strike's placement
     // maps to pixels.
-    virtual bool draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const = 0;
+    virtual void draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const = 0;
     // Appends the outline at `origin`. False for a glyph that has only pixels.
     virtual bool writeGeom(cmnPoint_t /*origin*/, xamlPathGen& /*figures*/) const { return false; }
 
@@ -31,18 +31,12 @@ struct gphEmboldening_t {
     float high = 0;
 };
 
-// A fraction of the em, 0 to 1, as the engine counts it.
-inline uint16_t gphEmboldenAmount(float fraction) { return cmnSaturate<uint16_t>(fraction * 16383.5f + 0.5f); }
-
 // Turns glyph ids into pixels or outlines, and owns the memory blocks of the font parts. A job has one, used on the
 // job's thread.
 class gphFontRip : public gphMemUser {
 public:
     virtual gphEmboldening_t emboldening() const = 0;
     const cmnMatrix_t& italicShear() const { return italicShear_; }
-    // How far, in ems, hinting may move a glyph out of its box.
-    virtual float boxMargin() const { return 0; }
-
     // Comes before a strike's glyphs are asked for, and again once any memory block has been loaded. Throws on failure.
     virtual void activate(gphFontStrike& strike) = 0;
     // Null when there is nothing to draw; a glyph that cannot be made has been recorded.

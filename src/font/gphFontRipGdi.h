@@ -1,7 +1,6 @@
 #pragma once
 
 #include "font/gphFontRip.h"
-#include "font/gphFontStrike.h"
 #include "platform/palGdi.h"
 
 // The rasteriser that has GDI draw each glyph. It gives no outlines, and its bold is GDI's whatever the settings say.
@@ -9,18 +8,17 @@ class gphFontRipGdi final : public gphFontRip {
 public:
     gphFontRipGdi(gphMemMgr& memMgr, const cfgBase& config, std::unique_ptr<palGdi> gdi);
 
-    gphEmboldening_t emboldening() const override { return {.fraction = gphFontStrike::kGdiBoldFraction}; }
+    gphEmboldening_t emboldening() const override { return {.fraction = palLogFont_t::kEmboldening}; }
     void activate(gphFontStrike& strike) override;
     const gphFontGlyph* getGlyph(gphFontStrike& strike, uint16_t glyph) override;
     palGdi* gdi() const override { return gdi_.get(); }
 
 private:
     struct Glyph final : gphFontGlyph {
-        bool draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const override;
+        void draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const override;
 
         gphFontStrike* strike = nullptr;
-        cmnMatrix_t toWorld;  // from the run's coordinates
-        palXform_t world;
+        cmnMatrix_t world;  // of a glyph at the origin
         uint16_t id = 0;
     };
 

@@ -38,11 +38,10 @@ const gphFontGlyph* gphFontRipTovl::getGlyph(gphFontStrike& strike, uint16_t gly
     return nullptr;
 }
 
-bool gphFontRipTovl::Glyph::draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const {
+void gphFontRipTovl::Glyph::draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const {
     const pixSurface_t pixels = mask.beginDrawing();
     sink.draw(*record, strike->placement().transformPoint(origin), clip.intersected(mask.bounds()),
               {pixels.bits, pixels.stride, pixels.originX, pixels.originY});
-    return true;
 }
 
 bool gphFontRipTovl::Glyph::writeGeom(cmnPoint_t origin, xamlPathGen& figures) const {

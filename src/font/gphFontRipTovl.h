@@ -12,7 +12,6 @@ public:
     gphFontRipTovl(gphMemMgr& memMgr, const cfgBase& config, const gphOut& out);
 
     gphEmboldening_t emboldening() const override;
-    float boxMargin() const override { return 0.04f; }
     void activate(gphFontStrike& strike) override;
     const gphFontGlyph* getGlyph(gphFontStrike& strike, uint16_t glyph) override;
     void forgetFace(const gphFontFace& face) noexcept override;
@@ -21,7 +20,7 @@ public:
 
 private:
     struct Glyph final : gphFontGlyph {
-        bool draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const override;
+        void draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const override;
         bool writeGeom(cmnPoint_t origin, xamlPathGen& figures) const override;
 
         const gphFontStrike* strike = nullptr;

@@ -6,21 +6,9 @@
 namespace {
 
 constexpr cmnMatrix_t kQuarterTurn{0, -1, 1, 0, 0, 0};
-constexpr uint16_t kRequestShift = 8;
-
-int32_t toRequestUnits(float value) { return cmnSaturate<int32_t>(value * (1 << kRequestShift)); }
-
-// Request units keep too few bits of a tiny em size or a tiny matrix, as in a drawing whose unit is far from a pixel.
-// Only their product matters, so such a pair is brought to the same magnitude.
-void balance(float& emSize, cmnMatrix_t& matrix) {
-    constexpr float kTiny = 0.125f;
-    const float scale = matrix.maxScale();
-    if (std::isnormal(emSize) && std::isnormal(scale) && std::min(std::abs(emSize), scale) < kTiny) {
-        const float factor = std::ldexp(1.0f, (std::ilogb(emSize) - std::ilogb(scale)) / 2);
-        emSize /= factor;
-        matrix.scale(factor, factor);
-    }
-}
+// How far, in ems, hinting may move a glyph out of its box.
+constexpr float kHintingMargin = 0.04f;
+constexpr int32_t kGdiHeight = 1000;
 
 }  // namespace
 
@@ -33,10 +21,7 @@ gphFontStrike::gphFontStrike(const gphFontFace& face, const gphFontSetting_t& se
       styleMatrix_((setting.sideways ? kQuarterTurn : cmnMatrix_t()) *
                    (setting.isItalic() ? rip_.italicShear() : cmnMatrix_t())),
       placement_(placement),
-      boxMargin_((setting.isBold() ? rip_.emboldening().fraction : rip_.boxMargin()) * setting.emSize) {
-    const cmnRect_t em = (styleMatrix_ * placement).transformRect({0, 0, setting.emSize, setting.emSize}).toRect();
-    emPixels_ = std::max(em.width(), em.height());
-}
+      boxMargin_((kHintingMargin + (setting.isBold() ? rip_.emboldening().fraction : 0)) * setting.emSize) {}
 
 gphFontStrike::~gphFontStrike() {
     if (gdiFont_ != palFont::None && !rip_.gdi()->deleteFont(gdiFont_)) {
@@ -73,39 +58,33 @@ cmnRectF_t gphFontStrike::getGlyphBox(uint16_t glyph) const {
 }
 
 tvlFontRequest_t gphFontStrike::buildRequest() const {
-    const cmnByteView file = face_.font().file();
     const cmnOtf& reader = face_.reader();
-    cmnMatrix_t matrix = styleMatrix_ * placement_;
-    float emSize = setting_.emSize;
-    balance(emSize, matrix);
-
-    tvlFontRequest_t request;
-    request.fontData = file.data();
-    request.fontLength = file.size();
-    request.faceIndex = uint16_t(face_.index());
-    request.xEmSize = request.yEmSize = toRequestUnits(emSize);
-    // The engine's y runs upwards.
-    request.m00 = toRequestUnits(matrix.m11);
-    request.m01 = toRequestUnits(-matrix.m12);
-    request.m10 = toRequestUnits(-matrix.m21);
-    request.m11 = toRequestUnits(matrix.m22);
-    request.matrixShift = request.emSizeShift = kRequestShift;
-    request.embolden = setting_.isBold() ? gphEmboldenAmount(rip_.emboldening().fraction) : 0;
-    request.outputType = form_ == gphGlyphForm::Outline ? tvlOutputType::Cubics
-                         : isTooBig()                   ? tvlOutputType::Lines
-                                                        : tvlOutputType::Bitmap;
-    request.formatFlags.set(tvlFormatFlag::WindingFill, reader.hasTrueTypeOutlines());
+    tvlFontRequest_t request = gphFontOrder_t{.file = face_.font().file(),
+                                              .faceIndex = face_.index(),
+                                              .isTrueType = reader.hasTrueTypeOutlines(),
+                                              .emSize = setting_.emSize,
+                                              .toPixels = styleMatrix_ * placement_,
+                                              .embolden = setting_.isBold() ? rip_.emboldening().fraction : 0}
+                                   .request();
+    if (form_ == gphGlyphForm::Outline) {
+        request.outputType = tvlOutputType::Cubics;
+    }
     request.options.set(tvlOption::OrientationProbe,
-                        reader.wantsOrientationCheck() && reader.hasTrueTypeOutlines() && !isTooBig());
+                        reader.wantsOrientationCheck() && request.outputType == tvlOutputType::Bitmap);
     return request;
 }
 
 palFont gphFontStrike::gdiFont() {
     if (gdiFont_ == palFont::None) {
-        gdiFont_ =
-            rip_.gdi()->createFont({.height = -cmnSaturate<int32_t>(std::abs(kGdiScale * setting_.emSize) + 0.5f),
-                                    .weight = setting_.isBold() ? palLogFont_t::kBold : palLogFont_t::kNormal,
-                                    .faceName = face_.font().getLogfontName(face_.index())});
+        gdiFont_ = rip_.gdi()->createFont({.height = -kGdiHeight,
+                                           .weight = setting_.isBold() ? palLogFont_t::kBold : palLogFont_t::kNormal,
+                                           .faceName = face_.font().getLogfontName(face_.index())});
     }
     return gdiFont_;
+}
+
+cmnMatrix_t gphFontStrike::gdiMatrix() const {
+    cmnMatrix_t matrix = styleMatrix_;
+    matrix.scale(setting_.emSize / kGdiHeight, setting_.emSize / kGdiHeight);
+    return matrix * placement_;
 }

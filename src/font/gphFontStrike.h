@@ -1,7 +1,7 @@
 #pragma once
 
 #include "common/cmnGeometry.h"
-#include "font/engine/tvlFontRequest.h"
+#include "font/gphFontEngine.h"
 #include "font/gphFontFace.h"
 #include "platform/palGdi.h"
 
@@ -31,13 +31,6 @@ struct gphGlyphMetrics_t {
 // It must not outlive the reference to its face.
 class gphFontStrike {
 public:
-    // From this many pixels to the em, glyphs are filled as outlines.
-    static constexpr int32_t kBitmapLimit = 1024;
-    // GDI takes whole numbers, so its font is this many times the em size, under a transform that much smaller.
-    static constexpr float kGdiScale = 1000;
-    // Of the em, what GDI adds to a face that is not bold.
-    static constexpr float kGdiBoldFraction = 0.02f;
-
     // `placement` maps the units of the em size to pixels.
     gphFontStrike(const gphFontFace& face, const gphFontSetting_t& setting, const cmnMatrix_t& placement = {},
                   gphGlyphForm form = gphGlyphForm::Pixels);
@@ -47,12 +40,8 @@ public:
 
     const gphFontFace& face() const { return face_; }
     gphFontRip& rip() const { return rip_; }
-    // The quarter turn of sideways glyphs followed by the shear of italic ones.
-    const cmnMatrix_t& styleMatrix() const { return styleMatrix_; }
     const cmnMatrix_t& placement() const { return placement_; }
-    // The longer side of the box around the em square.
-    int32_t emPixels() const { return emPixels_; }
-    bool isTooBig() const { return emPixels_ >= kBitmapLimit; }
+    float emPixels() const { return gphEmPixels(setting_.emSize, styleMatrix_ * placement_); }
 
     // In the units of the em size, with what the style adds.
     gphGlyphMetrics_t getGlyphMetrics(uint16_t glyph) const;
@@ -60,17 +49,18 @@ public:
     cmnRectF_t getGlyphBox(uint16_t glyph) const;
 
     tvlFontRequest_t buildRequest() const;
-    // Made on first use. Only for a rasteriser that draws through GDI.
+    // For a rasteriser that draws through GDI. The font is made on first use, and of one height: GDI takes whole
+    // numbers, so the matrix, from its units to pixels, holds the em size.
     palFont gdiFont();
+    cmnMatrix_t gdiMatrix() const;
 
 private:
     const gphFontFace& face_;
     gphFontRip& rip_;
     gphFontSetting_t setting_;
     gphGlyphForm form_;
-    cmnMatrix_t styleMatrix_;
+    cmnMatrix_t styleMatrix_;  // the quarter turn of sideways glyphs followed by the shear of italic ones
     cmnMatrix_t placement_;
     float boxMargin_;
-    int32_t emPixels_;
     palFont gdiFont_ = palFont::None;
 };

@@ -1,12 +1,8 @@
 #include "font/gphTextService.h"
 
-#include "font/gphFontRip.h"
-#include "font/gphFontStrike.h"
 #include "font/sfnt/cmnSfnt.h"
 
 namespace {
-
-constexpr uint16_t kMatrixShift = 12;
 
 cmnRect_t fromPlatform(const palRect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
 
@@ -90,7 +86,7 @@ palFont gphTextService::createFont(const palLogFont_t& description) {
     Font* const free = find(palFont::None);
     Font& font = free ? *free : fonts_.emplace_back();
     font.family = description.faceName;
-    font.em = std::abs(double(description.height));
+    font.em = std::abs(float(description.height));
     font.wantsBold = description.weight >= palLogFont_t::kBold;
     return font.handle = palFont{++lastHandle_};
 }
@@ -121,43 +117,27 @@ bool gphTextService::select(palFont handle, const palXform_t& world) {
     }
     const Face& face = known->second;
 
-    // The height may be huge and the transform tiny: only their product fits the request's fixed point.
-    const double xx = font->em * world.m11, xy = font->em * world.m12;
-    const double yx = font->em * world.m21, yy = font->em * world.m22;
-    const double extent = std::max(std::abs(xx) + std::abs(yx), std::abs(xy) + std::abs(yy));
-    const auto entry = [](double pixels) { return cmnRound(std::ldexp(pixels, kMatrixShift)); };
-
-    Selection selection{handle, world, {}, {}};
-    tvlFontRequest_t& request = selection.request;
-    request.fontData = face.file.data();
-    request.fontLength = face.file.size();
-    request.faceIndex = face.index;
-    request.xEmSize = request.yEmSize = 1;
-    request.m00 = entry(xx);
-    request.m01 = entry(-xy);
-    request.m10 = entry(-yx);
-    request.m11 = entry(yy);
-    request.matrixShift = kMatrixShift;
-    request.outputType = extent < gphFontStrike::kBitmapLimit ? tvlOutputType::Bitmap : tvlOutputType::Lines;
-    request.formatFlags.set(tvlFormatFlag::WindingFill, face.isTrueType);
-    if (font->wantsBold && !face.isBold) {
-        request.embolden = gphEmboldenAmount(gphFontStrike::kGdiBoldFraction);
-        selection.offset = cmnPoint_t{float(yx - xx), float(yy - xy)} * (gphFontStrike::kGdiBoldFraction / 2);
-    }
+    const bool isEmboldened = font->wantsBold && !face.isBold;
+    gphFontOrder_t order{.file = face.file,
+                         .faceIndex = face.index,
+                         .isTrueType = face.isTrueType,
+                         .toPixels = {world.m11, world.m12, world.m21, world.m22, 0, 0},
+                         .embolden = isEmboldened ? palLogFont_t::kEmboldening : 0};
+    order.toPixels.scale(font->em, font->em);
+    const cmnMatrix_t& em = order.toPixels;
+    // The engine emboldens to the right and upwards only.
+    const cmnPoint_t offset = cmnPoint_t{em.m21 - em.m11, em.m22 - em.m12} * (order.embolden / 2);
     selection_.reset();
-    engine_.select(request);
-    selection_ = selection;
+    engine_.select(order.request());
+    selection_ = {handle, world, offset};
     return true;
 }
 
 bool gphTextService::glyphOut(const palDib_t& dib, const palRect_t& clip, const palXform_t& world, palFont font,
-                              int32_t x, int32_t y, uint16_t id) try {
+                              uint16_t id) try {
     if (!select(font, world)) {
         return false;
     }
-    const cmnPoint_t origin = cmnPoint_t{float(double(x) * world.m11 + double(y) * world.m21 + world.dx),
-                                         float(double(x) * world.m12 + double(y) * world.m22 + world.dy)} +
-                              selection_->offset;
     const cmnRect_t window = fromPlatform(clip).intersected(fromPlatform(dib.bounds));
     if (window.isEmpty()) {
         return true;
@@ -166,7 +146,8 @@ bool gphTextService::glyphOut(const palDib_t& dib, const palRect_t& clip, const 
     if (const tvlErr status = engine_.makeGlyph(id, glyph); status != tvlErr::Ok) {
         return status == tvlErr::EmptyGlyph || fail(kPalGeneralFailure);
     }
-    sink_.draw(*glyph, origin, window, {dib.bits, dib.stride, dib.bounds.left, dib.bounds.top});
+    sink_.draw(*glyph, cmnPoint_t{world.dx, world.dy} + selection_->offset, window,
+               {dib.bits, dib.stride, dib.bounds.left, dib.bounds.top});
     return true;
 } catch (const cmnException&) {
     return fail(kPalGeneralFailure);

@@ -16,8 +16,8 @@ public:
     bool removeFontMemResource(palFontResource resource) override;
     palFont createFont(const palLogFont_t& description) override;
     bool deleteFont(palFont font) override;
-    bool glyphOut(const palDib_t& dib, const palRect_t& clip, const palXform_t& world, palFont font, int32_t x,
-                  int32_t y, uint16_t glyph) override;
+    bool glyphOut(const palDib_t& dib, const palRect_t& clip, const palXform_t& world, palFont font,
+                  uint16_t glyph) override;
     palError lastError() const override { return error_; }
 
 private:
@@ -31,14 +31,13 @@ private:
     struct Font {
         palFont handle;  // None for a free place
         cmnString family;
-        double em;
+        float em;
         bool wantsBold;
     };
     // What the engine has been asked for, which serves all the glyphs of a run.
     struct Selection {
         palFont font;
         palXform_t world;
-        tvlFontRequest_t request;
         cmnPoint_t offset;  // in pixels; keeps emboldened glyphs centred
     };
 

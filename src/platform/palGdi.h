@@ -15,9 +15,10 @@ enum class palFont : uint64_t { None };
 struct palLogFont_t {
     static constexpr int32_t kNormal = 400;
     static constexpr int32_t kBold = 700;
+    static constexpr float kEmboldening = 0.02f;  // of the em; of a face that is not bold, centred on its outline
 
-    int32_t height = 0;        // minus the em, in world units
-    int32_t weight = kNormal;  // a face that is not bold is emboldened by 0.02 em, centred on its outline
+    int32_t height = 0;  // minus the em, in world units
+    int32_t weight = kNormal;
     std::u16string_view faceName;
 };
 
@@ -51,10 +52,10 @@ public:
     virtual palFont createFont(const palLogFont_t& description) = 0;
     virtual bool deleteFont(palFont font) = 0;
 
-    // Sets the pixels of one glyph, whose baseline starts at the world point (x, y), within `clip`; none is cleared.
+    // Sets the pixels of one glyph, whose baseline starts at the world's origin, within `clip`; none is cleared.
     // False for a family that is not registered: no other font is substituted.
-    virtual bool glyphOut(const palDib_t& dib, const palRect_t& clip, const palXform_t& world, palFont font, int32_t x,
-                          int32_t y, uint16_t glyph) = 0;
+    virtual bool glyphOut(const palDib_t& dib, const palRect_t& clip, const palXform_t& world, palFont font,
+                          uint16_t glyph) = 0;
 
     virtual palError lastError() const = 0;
 };

@@ -71,7 +71,7 @@ struct gphTextServiceTest : testing::Test {
     cmnRect_t inkOf(const char16_t* family, int em, int weight = palLogFont_t::kNormal, palRect_t clip = kEverywhere) {
         Dib dib({-50, 0, 4200, 2100});
         const palFont font = gdi.createFont({-1000 * em, weight, family});
-        drawn = gdi.glyphOut(dib.view(), clip, {0.001f, 0, 0, 0.001f, 0, 1000}, font, 10'000, 990'000, 1);
+        drawn = gdi.glyphOut(dib.view(), clip, {0.001f, 0, 0, 0.001f, 10, 1990}, font, 1);
         EXPECT_TRUE(gdi.deleteFont(font));
         return dib.ink();
     }

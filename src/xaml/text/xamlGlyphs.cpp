@@ -157,7 +157,7 @@ void xamlGlyphs::rasterize(const cmnRect_t& area, xamlStDraw& state, gphBitmap& 
     rip.activate(strike);
 
     // Rounding and hinting put pixels outside a glyph's box, which the band that holds them must not miss.
-    const float slack = 2 + float(strike.emPixels()) / 16;
+    const float slack = 2 + strike.emPixels() / 16;
     const cmnRectF_t reach{float(area.left) - slack, float(area.top) - slack, float(area.right) + slack,
                            float(area.bottom) + slack};
     cmnSpend(cmnPrice::Child, placed_.size());

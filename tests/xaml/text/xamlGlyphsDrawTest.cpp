@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "support/text/testTextPage.h"
 #include "xaml/xamlFactory.h"
 
@@ -119,28 +121,24 @@ TEST_P(xamlGlyphsDraw, IsTheSameInAnyBandsAndAfterAPurge) {
 TEST_P(xamlGlyphsDraw, BitmapsAndOutlinesAgreeWhereTheyMeet) {
     for (const char* font : {kTestLiberation, kTestNimbusOtf}) {
         testTextPage page(GetParam(), testInstalledFont(font));
-        const auto at = [&](double em, double shift) {
-            const std::string attributes =
-                cmnFormat("UnicodeString='g' Fill='#000000' RenderTransform='1,0,0,1,%g,0'", shift);
-            return page.draw(testPage::Markup(testGlyphs(attributes, em, 5 - shift, 500), 540, 760));
+        const auto at = [&](double em) {
+            return page.draw(testPage::Markup(testGlyphs("UnicodeString='g' Fill='#000000'", em, 5, 500), 540, 760));
         };
-        // Both are hinted for the same size. Half a pixel off the grid, an em of 1,023 touches 1,024 columns.
-        const testPicture bitmap = GetParam() == Gdi ? at(1023.99, 0) : at(1023, 0);
-        const testPicture outline = GetParam() == Gdi ? at(1024, 0) : at(1023, 0.5);
+        const testPicture bitmap = at(1023.99), outline = at(1024);
         EXPECT_NE(bitmap, outline);
         EXPECT_GT(bitmap.inked(), 50'000u);
         EXPECT_EQ(testStrayInk(bitmap, outline), 0u) << font;
     }
 }
 
-TEST(xamlGlyphs, KeepsItsSizeWhateverTheUnitOfTheDrawing) {
-    testTextPage page(Engine, testInstalledFont(kTestLiberation));
+TEST_P(xamlGlyphsDraw, KeepsItsSizeWhateverTheUnitOfTheDrawing) {
+    testTextPage page(GetParam(), testInstalledFont(kTestLiberation));
     const auto inUnitsOf = [&](double pixels) {
         const std::string attributes =
             cmnFormat("UnicodeString='Ag' Fill='#000000' RenderTransform='%g,0,0,%g,0,0'", pixels, pixels);
         return page.draw(testGlyphs(attributes, 40 / pixels, 4 / pixels, 48 / pixels));
     };
-    for (const double unit : {1.0 / 9525, 0.01, 3000.0}) {
+    for (const double unit : {1.0 / 914400, 0.01, 3000.0}) {
         EXPECT_EQ(testStrayInk(inUnitsOf(unit), inUnitsOf(1)), 0u) << unit;
     }
 }
@@ -151,6 +149,28 @@ TEST_P(xamlGlyphsDraw, DrawsTheChosenFaceOfACollection) {
     std::string markup = redSquare();
     EXPECT_NE(page.draw(markup).inked(), 64u);
     EXPECT_EQ(page.draw(markup.replace(markup.find(".ttf"), 4, ".ttf#1")).inked(), 64u);
+}
+
+TEST_P(xamlGlyphsDraw, HintingMovesNoInkOutOfTheRun) {
+    testTextPage page(GetParam(), testInstalledFont(kTestLiberation));
+    for (const auto& [style, em] : {std::pair("None", 12), {"None", 33}, {"BoldSimulation", 48}}) {
+        std::set<int> heights;
+        for (double y = 30; y < 31; y += 0.125) {
+            const std::string attributes = cmnFormat("UnicodeString='_' Fill='#000000' StyleSimulations='%s'", style);
+            heights.insert(testInkBox(page.draw(testGlyphs(attributes, em, 8, y))).height());
+        }
+        EXPECT_EQ(heights.size(), 1u) << style << ' ' << em;
+    }
+}
+
+TEST_P(xamlGlyphsDraw, RecordsAGlyphThatCannotBeDrawn) {
+    const testData badContourCount = testWords({0xFFF0, 0, 0, 512, 512});
+    testSfnt font = testTrueType({{}, badContourCount});
+    font.tables["cmap"] = testCmap({{3, 1, testSegmentMap('A', 'A', 1)}});
+    testTextPage page(GetParam(), font.build());
+    EXPECT_EQ(page.draw(redSquare()).inked(), 0u);
+    EXPECT_EQ(page.log.text(), GetParam() == Gdi ? "gphFontGlyphGdi::draw: ExtTextOutW failed; err: 31\n"
+                                                 : "gphFontRipTovl::getGlyph: returning NULL glyph due to 3011\n");
 }
 
 TEST_P(xamlGlyphsDraw, SurvivesDamagedFonts) {
