@@ -36,7 +36,8 @@ tvlFontRequest_t gphFontOrder_t::request() const {
     // Request units keep too few bits of a tiny em size or a tiny matrix, as in a drawing whose unit is far from a
     // pixel. Only their product matters.
     constexpr float kTiny = 0.125f;
-    const bool isFolded = std::min(std::abs(emSize), toPixels.maxScale()) < kTiny;
+    const cmnPoint_t scale = toPixels.scaleFactors();
+    const bool isFolded = std::min({std::abs(emSize), scale.x, scale.y}) < kTiny;
     cmnMatrix_t matrix = toPixels;
     if (isFolded) {
         matrix.scale(emSize, emSize);

@@ -37,6 +37,7 @@ class gphFontRip : public gphMemUser {
 public:
     virtual gphEmboldening_t emboldening() const = 0;
     const cmnMatrix_t& italicShear() const { return italicShear_; }
+
     // Comes before a strike's glyphs are asked for, and again once any memory block has been loaded. Throws on failure.
     virtual void activate(gphFontStrike& strike) = 0;
     // Null when there is nothing to draw; a glyph that cannot be made has been recorded.

@@ -106,6 +106,24 @@ TEST(tvlRealFonts, EveryHintedGlyphStaysNearItsOutline) {
     }
 }
 
+TEST(tvlRealFonts, AStretchAlongOneAxisKeepsTheOther) {
+    testEngine engine(testInstalledFont(kTestLiberation), 450, Quadratics);
+    for (uint32_t id = 36; id < 200; ++id) {
+        engine.request.options = tvlOption::NoHinting;
+        engine.setMatrix(1, 0, 0, 1);
+        const std::vector<tvlPoint_t> plain = engine.glyph(id).outline.points;
+        engine.request.options = {};
+        for (const int ratio : {4, 32, 277}) {
+            engine.setMatrix(ratio, 0, 0, 1);
+            const tvlGlyph_t glyph = engine.glyph(id);
+            ASSERT_EQ(glyph.outline.points.size(), plain.size());
+            for (size_t i = 0; i < plain.size(); ++i) {
+                ASSERT_NEAR(std::ldexp(glyph.outline.points[i].y, glyph.exponent), plain[i].y / 64., 2) << id << ratio;
+            }
+        }
+    }
+}
+
 TEST(tvlRealFonts, HintingPutsStemsOnTheGrid) {
     testEngine engine(testInstalledFont(kTestDejaVu), 11);
     engine.request.symbolSet = kTvlSymbolSetUnicode;

@@ -120,7 +120,9 @@ void tvlTtFont::setTransform(const tvlFontRequest_t& request, const tvlTransform
 }
 
 tvlTtLoader tvlTtFont::loadGlyph(const tvlFontRequest_t& request, const tvlTtPen_t& pen) {
-    if (hinter_.isUsable() && !request.options.has(tvlOption::NoHinting)) {
+    // Instructions measure a stretched glyph in font units that are stretched too, and so must be finer than pixels.
+    const bool isCoarse = scale_.ppem() > face_.unitsPerEm() / 2 && !tvlTtStretch_t(scale_.normalized()).identity;
+    if (hinter_.isUsable() && !isCoarse && !request.options.has(tvlOption::NoHinting)) {
         try {
             hinter_.beginGlyph(pen);
             return tvlTtLoader(face_, scale_, &hinter_, glyph_);

@@ -108,7 +108,7 @@ void tvlTtLoader::place(const tvlTtComponent_t& component, const Level_t& child,
     tvlPoint_t offset;
     if (component.flags.has(tvlTtComponentFlag::ArgumentsAreOffsets)) {
         offset = parent.stretch.apply(scale_.toPixels(component.arguments));
-        if (component.flags.has(tvlTtComponentFlag::RoundToGrid) || face_.hasStrokes()) {
+        if ((hinter_ && component.flags.has(tvlTtComponentFlag::RoundToGrid)) || face_.hasStrokes()) {
             offset = {tvlTtRoundToPixel(offset.x), tvlTtRoundToPixel(offset.y)};
         }
     } else {
@@ -132,11 +132,11 @@ void tvlTtLoader::appendPhantoms(const tvlTtGlyphData& data) {
     }
 }
 
-// Instructions measure in font units, so the stretch goes into those, except for strokes, whose few units to the em
-// would lose too much by it.
+// Instructions measure in font units, so the stretch goes into those, which costs precision. Strokes have too few
+// units to the em for that.
 void tvlTtLoader::scalePoints(std::span<tvlTtPoint_t> points, const Level_t& level, bool stretchLast) const {
     for (tvlTtPoint_t& point : points) {
-        if (stretchLast) {
+        if (stretchLast || !hinter_) {
             point.current = level.stretch.apply(scale_.toPixels(point.unscaled));
         } else {
             point.unscaled = level.stretch.apply(point.unscaled);
