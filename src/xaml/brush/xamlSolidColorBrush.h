@@ -20,6 +20,7 @@ public:
     static void OptiFoldOpacityMask(xamlStOptimize& walker, xamlStOptimize::iterator& position);
 
     const xamlColor_t& color() const { return color_; }
+    float opacity() const override { return color_.value.alpha; }
 
     // The colour ready for `target`, from the top-left of `area` on. An opaque one is stencilled, any other composited
     // at opacity 1. draw() does that through a mask; this is for callers with a faster way.

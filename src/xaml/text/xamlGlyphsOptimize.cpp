@@ -69,7 +69,7 @@ std::unique_ptr<xamlPath> xamlGlyphs::outlineToPath(xamlStOptimize& walker) {
 
 void xamlGlyphs::OptiBlackText(xamlStOptimize& walker, xamlStOptimize::iterator& position) {
     xamlGlyphs* const glyphs = glyphsAt(position);
-    if (glyphs && glyphs->fill_ && !walker.insideOpacityMask()) {
+    if (glyphs && glyphs->fill_ && glyphs->fill_->opacity() != 0 && !walker.insideOpacityMask()) {
         glyphs->fill_ = xamlFactory::newSolidColorBrush({nullptr, cmnColor_t::rgb8(0, 0, 0)});
     }
 }

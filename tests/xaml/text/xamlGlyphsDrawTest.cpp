@@ -212,7 +212,12 @@ TEST(xamlGlyphs, TheTwoRasterisersAgreeWithinAPixel) {
 TEST(xamlGlyphs, BlackTextRecoloursOnlyFillsThatShow) {
     testTextPage page;
     EXPECT_EQ(page.draw(redSquare(), {.blackText = true}).count(kBlack), 64u);
-    EXPECT_EQ(page.draw(testGlyphs("UnicodeString='A'"), {.blackText = true}).inked(), 0u);
+    const std::string transparent = testGlyphs("UnicodeString='A' Fill='#00FFFFFF'");
+    for (const std::string& hidden :
+         {testGlyphs("UnicodeString='A'"), transparent,
+          "<Path Data='M0,0 H64 V64 H0 Z'><Path.Fill>" + visualBrush(transparent) + "</Path.Fill></Path>"}) {
+        EXPECT_EQ(page.draw(hidden, {.blackText = true}).inked(), 0u) << hidden;
+    }
 
     const std::string masked = "<Path Fill='#FF0000' Data='M0,0 H64 V64 H0 Z'><Path.OpacityMask>" +
                                visualBrush(testGlyphs("UnicodeString='A' Fill='#40FFFFFF'")) +
