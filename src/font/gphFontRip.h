@@ -17,8 +17,8 @@ public:
     // Sets the glyph's pixels within `clip` in a 1-bit mask. `origin` is in the coordinates that the strike's placement
     // maps to pixels.
     virtual void draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const = 0;
-    // Appends the outline at `origin`. False for a glyph that has only pixels.
-    virtual bool writeGeom(cmnPoint_t /*origin*/, xamlPathGen& /*figures*/) const { return false; }
+    // Appends the outline at `origin`, with `unit` for a pixel. False for a glyph that has only pixels.
+    virtual bool writeGeom(cmnPoint_t /*origin*/, float /*unit*/, xamlPathGen& /*figures*/) const { return false; }
 
 protected:
     ~gphFontGlyph() = default;

@@ -44,10 +44,10 @@ void gphFontRipTovl::Glyph::draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyp
               {pixels.bits, pixels.stride, pixels.originX, pixels.originY});
 }
 
-bool gphFontRipTovl::Glyph::writeGeom(cmnPoint_t origin, xamlPathGen& figures) const {
+bool gphFontRipTovl::Glyph::writeGeom(cmnPoint_t origin, float unit, xamlPathGen& figures) const {
     if (record->kind != tvlGlyphKind::Outline) {
         return false;
     }
-    gphGlyphFigures(*record, origin, figures);
+    gphGlyphFigures(*record, origin, unit, figures);
     return true;
 }

@@ -21,7 +21,7 @@ public:
 private:
     struct Glyph final : gphFontGlyph {
         void draw(gphBitmap& mask, const cmnRect_t& clip, gphGlyphSink& sink, cmnPoint_t origin) const override;
-        bool writeGeom(cmnPoint_t origin, xamlPathGen& figures) const override;
+        bool writeGeom(cmnPoint_t origin, float unit, xamlPathGen& figures) const override;
 
         const gphFontStrike* strike = nullptr;
         const tvlGlyph_t* record = nullptr;

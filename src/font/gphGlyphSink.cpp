@@ -85,8 +85,8 @@ xamlSegmentKind kindOf(tvlSegment segment) {
 
 }  // namespace
 
-void gphGlyphFigures(const tvlGlyph_t& glyph, cmnPoint_t origin, xamlPathGen& figures) {
-    const float scale = std::ldexp(1.f, glyph.exponent);
+void gphGlyphFigures(const tvlGlyph_t& glyph, cmnPoint_t origin, float unit, xamlPathGen& figures) {
+    const float scale = std::ldexp(unit, glyph.exponent);
     const auto place = [&](tvlPoint_t point) {
         return cmnPoint_t{origin.x + float(point.x) * scale, origin.y - float(point.y) * scale};
     };
@@ -112,7 +112,7 @@ void gphGlyphSink::draw(const tvlGlyph_t& glyph, cmnPoint_t origin, const cmnRec
         blit(glyph.bitmap, origin, window, mask);
     } else if (!window.isEmpty()) {
         figures_.clear();
-        gphGlyphFigures(glyph, origin, figures_);
+        gphGlyphFigures(glyph, origin, 1, figures_);
         cmnSpend(cmnPrice::Edge, figures_.points.size());
         scanner_.scanFill(figures_.view(), xamlFillRule::NonZero, window, mask);
     }

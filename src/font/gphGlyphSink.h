@@ -5,8 +5,8 @@
 #include "geometry/xamlPathGen.h"
 #include "geometry/xamlScanner.h"
 
-// Appends each contour of an outline glyph as a closed figure, y downwards.
-void gphGlyphFigures(const tvlGlyph_t& glyph, cmnPoint_t origin, xamlPathGen& figures);
+// Appends each contour of an outline glyph as a closed figure, y downwards, with `unit` for a pixel.
+void gphGlyphFigures(const tvlGlyph_t& glyph, cmnPoint_t origin, float unit, xamlPathGen& figures);
 
 // Puts glyphs into masks. Whoever draws keeps one, so that the buffers for outlines are allocated once.
 class gphGlyphSink {

@@ -50,14 +50,18 @@ std::unique_ptr<xamlPath> xamlGlyphs::outlineToPath(xamlStOptimize& walker) {
         return nullptr;
     }
     const gphFont::FaceRef face = renderFont_->refFace(faceIndex_);
-    gphFontStrike strike(*face, setting_, {}, gphGlyphForm::Outline);
+    // A unit of the page may be far from a pixel. At this size neither hinting nor rounding changes what shows.
+    gphFontSetting_t setting = setting_;
+    setting.emSize = 4096;
+    const float unit = setting_.emSize / setting.emSize;
+    gphFontStrike strike(*face, setting, {}, gphGlyphForm::Outline);
     xamlPathGen& figures = walker.geometry.output;
     figures.clear();
     strike.rip().activate(strike);
     for (const xamlGlyphPlaced_t& placed : glyphsFlatten()) {
         const size_t before = figures.points.size();
         const gphFontGlyph* glyph = placed.box.isEmpty() ? nullptr : strike.rip().getGlyph(strike, placed.glyph);
-        if (glyph && !glyph->writeGeom(placed.origin, figures)) {
+        if (glyph && !glyph->writeGeom(placed.origin, unit, figures)) {
             return nullptr;
         }
         walker.geometry.addPoints(figures.points.size() - before);

@@ -259,10 +259,13 @@ TEST_P(xamlGlyphsDraw, IsGreekedOrVectorisedByItsSizeOnTheDevice) {
     for (double x = 8; x < 9; x += 0.25) {
         EXPECT_EQ(page.draw(testGlyphs("UnicodeString='    ' Fill='#FF0000'", 30, x)).inked(), 0u);
     }
-    // Outlines are hinted in page units, so they are compared where those are pixels.
-    const std::string large = testGlyphs("UnicodeString='O' Fill='#FF0000' Clip='M0,0 H30 V64 H0 Z'", 60, 2, 55);
-    EXPECT_GT(page.draw(large).inked(), 200u);
-    EXPECT_EQ(testStrayInk(page.draw(large), plain.draw(large)), 0u);
+    for (const double unit : {0.01, 1.0, 100.0}) {
+        const std::string attributes =
+            cmnFormat("UnicodeString='O' Fill='#FF0000' RenderTransform='%g,0,0,%g,0,0'", unit, unit);
+        const std::string large = testGlyphs(attributes, 60 / unit, 2 / unit, 55 / unit);
+        EXPECT_GT(page.draw(large).inked(), 200u);
+        EXPECT_EQ(testStrayInk(page.draw(large), plain.draw(large)), 0u) << unit;
+    }
     EXPECT_EQ(page.log.text(), "");
 }
 
