@@ -67,12 +67,10 @@ void xpsDocumentRun::copiesDivide(uint32_t jobCopies) {
     }
     const uint32_t total = xpsCopyProduct(stated, jobCopies);
     uint32_t onDevice = 1;
-    if (ticket && ticket->isDocumentCollate() && settings.featureDocCollate()) {
-        copies_.passes = total;
-    } else if (settings.featureDocCopyCount()) {
-        copies_.uncollated = total;
+    if (ticket && ticket->isDocumentCollate()) {
+        (settings.featureDocCollate() ? copies_.passes : onDevice) = total;
     } else {
-        onDevice = total;
+        (settings.featureDocCopyCount() ? copies_.uncollated : onDevice) = total;
     }
     if (onDevice <= 1 && onDevice == stated) {
         return;

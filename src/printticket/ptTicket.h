@@ -94,7 +94,8 @@ public:
 
     // A switch that is absent is off.
     bool isDocumentBooklet() const;
-    bool isDocumentCollate() const { return _choice(ptFeatureId::DocumentCollate); }
+    // A collated job has collated documents.
+    bool isDocumentCollate() const { return isJobCollate() || _choice(ptFeatureId::DocumentCollate); }
     bool isJobCollate() const { return _choice(ptFeatureId::JobCollateAllDocuments); }
     bool isJobPageOrderReverse() const { return _choice(ptFeatureId::JobPageOrder); }
     bool isPageBlackText() const { return _choice(ptFeatureId::PageBlackText); }

@@ -1,3 +1,5 @@
+#include <sstream>
+
 #include "testPrint.h"
 
 using testing::ElementsAre;
@@ -49,7 +51,52 @@ std::string numbers(const testRecorder& module) {
     return text;
 }
 
+// "[1/-] flip []": what is on the sides of each sheet, and nothing for one announced as blank.
+std::string sheetsOf(const testPrint& print) {
+    std::string text;
+    std::istringstream calls(print.sheetCalls());
+    auto side = print.module.sides.begin();
+    for (std::string call; calls >> call;) {
+        if (call == "sheet" || call == "blankSheet") {
+            text += text.empty() ? "[" : " [";
+        } else if (call == "side" || call == "blankSide") {
+            text += text.ends_with('[') ? "" : "/";
+            text += side->blank ? "-" : std::to_string(*side->pixel(0, 0));
+            ++side;
+        }
+        text += call == "notify" ? " flip" : call == "/sheet" || call == "blankSheet" ? "]" : "";
+    }
+    return text;
+}
+
 }  // namespace
+
+TEST(cimSheet, CopiesKeepTheirOrderWhoeverMakesThem) {
+    const std::string twice = testParameter("psk:JobCopiesAllDocuments", 2);
+    const std::string collated = testFeature("psk:DocumentCollate", "psk:Collated");
+    const std::string jobCollated = testFeature("psk:JobCollateAllDocuments", "psk:Collated");
+    const struct {
+        std::string ticket;
+        uint32_t caps;
+        const char *sheets, *documentCopies = "1";
+    } cases[] = {
+        {twice, 0, "[1] [1] [2] [2] [3] [3]"},
+        {twice, VNO_CAPS_REPEAT_DOC, "[1] [1] [2] [2] [3] [3]"},
+        {twice + collated, 0, "[1] [2] [3] [1] [2] [3]"},
+        {twice + collated, VNO_CAPS_REPEAT_DOC, "[1] [2] [3]", "2"},
+        {twice + jobCollated, VNO_CAPS_SMART_COLLATE, "[1] [2] [3] [1] [2] [3]"},
+        {twice + jobCollated, VNO_CAPS_SMART_COLLATE | VNO_CAPS_REPEAT_DOC, "[1] [2] [3]", "2"},
+    };
+    for (const auto& c : cases) {
+        testPrint print;
+        print.module.caps = c.caps;
+        cfgSettings_t& s = print.settings;
+        s.featureJobCollate = s.featureDocCollate = s.featureDocCopyCount = s.featurePageCopyCount = true;
+        ASSERT_TRUE(print.run(numberedJob(3, c.ticket))) << print.log;
+        EXPECT_EQ(sheetsOf(print), c.sheets) << c.ticket << c.caps;
+        EXPECT_EQ(print.module.texts["doc.copies"], c.documentCopies) << c.ticket << c.caps;
+    }
+}
 
 TEST(cimSheet, BlankSidesKeepLaterPagesOnTheirFaces) {
     const struct {

@@ -48,6 +48,10 @@ TEST(xpsPackage, SharesCopiesOutBetweenItselfAndTheDevice) {
         copyFeaturesOn(s);
         s.featurePageCopyCount = false;
     };
+    const auto allButDocCollate = [](cfgSettings_t& s) {
+        copyFeaturesOn(s);
+        s.featureDocCollate = false;
+    };
     const auto none = [](cfgSettings_t&) {};
     const struct {
         std::string ticket;
@@ -64,7 +68,10 @@ TEST(xpsPackage, SharesCopiesOutBetweenItselfAndTheDevice) {
         {jobTwice + documentTwice, {2}, allButPages, false, "{ ( 1x4 2x4 ) }"},
         {documentTwice + documentCollated, {2, 1}, copyFeaturesOn, false, "{ ( 1 2 ) ( 1 2 ) ( 3 ) ( 3 ) }"},
         {documentTwice + documentCollated, {2, 1}, allButPages, true, "{ ( 1 2 ) ( 1 2 ) ( 3x2 ) }"},
-        {jobTwice + jobCollated + documentCollated, {1}, copyFeaturesOn, true, "{ ( 1 1 ) }"},
+        {documentTwice + documentCollated, {2}, allButDocCollate, false, "{ (x2 1 2 ) }"},
+        {documentTwice + jobCollated, {2, 1}, copyFeaturesOn, false, "{ ( 1 2 ) ( 1 2 ) ( 3 ) ( 3 ) }"},
+        {jobTwice + jobCollated, {1}, copyFeaturesOn, true, "{ ( 1 1 ) }"},
+        {jobTwice + jobCollated, {2}, copyFeaturesOn, true, "{ ( 1 2 ) ( 1 2 ) }"},
         {testParameter("psk:PageCopies", 2) + testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge") +
              testFeature("psk:PageMediaSize", "psk:ISOA4"),
          {4},

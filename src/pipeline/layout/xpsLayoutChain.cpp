@@ -9,19 +9,13 @@
 #include "printticket/ptTicket.h"
 
 xpsLayoutChain::xpsLayoutChain(const xpsLayoutContext_t& context, xpsCopies_t& copies) : xpsLayout(context) {
-    const cfgBase& config = settings();
-    const ptTicket* ticket = context.ticket;
-
     insertNext(std::make_unique<xpsPageSink>(context, copies));
     append<xpsPageLoad>();
     appendPageStages();
     appendSheetStages();
     append<xpsLayoutCsmSideReorder>();
     appendFinishingStages();
-    appendIf<xpsPageSmartCollate>(ticket && context.consumer.capsSmartCollate() &&
-                                      ((ticket->isDocumentCollate() && config.featureDocCollate()) ||
-                                       (!ticket->isJobCollate() && config.featureJobCopyCount())),
-                                  copies);
+    appendIf<xpsPageSmartCollate>(copies.passes > 1 && context.consumer.capsSmartCollate(), copies);
 }
 
 // These see the document's pages, with their own numbers.

@@ -70,6 +70,7 @@ struct testRecorderEntries {
     static int32_t document(void* context, const VnoDocument_t* document, const std::string& call) {
         keep(context, call + ".name", document->name);
         keep(context, call + ".comment", document->comment);
+        keep(context, call + ".copies", std::to_string(document->copies).c_str());
         keep(context, call + ".ocm", document->ocmData, document->ocmSize);
         keep(context, call + ".ticket", document->ticket, document->ticketSize);
         return Of(context).note(call);
@@ -107,9 +108,9 @@ struct testRecorderEntries {
             const VnoJob_t record{.jobId = id};
             return job(c, &record);
         };
-        t.documentBegin = [](void* c, const char* comment, uint32_t, uint32_t, uint32_t, uint32_t size,
+        t.documentBegin = [](void* c, const char* comment, uint32_t, uint32_t, uint32_t copies, uint32_t size,
                              const void* ocm) {
-            const VnoDocument_t record{.comment = comment, .ocmSize = size, .ocmData = ocm};
+            const VnoDocument_t record{.comment = comment, .copies = copies, .ocmSize = size, .ocmData = ocm};
             return document(c, &record, "doc");
         };
         t.documentEnd = [](void* c, uint32_t size, const void* ocm) {

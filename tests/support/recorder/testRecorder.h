@@ -84,7 +84,7 @@ public:
     std::vector<Sheet> sheets;
     std::vector<VnoMediaRequest_t> mediaRequests;
     std::vector<uint32_t> jobFlags;
-    // The last name, comment, OCM data and ticket given with each call, under keys such as "doc.ocm".
+    // The last name, comment, copies, OCM data and ticket given with each call, under keys such as "doc.ocm".
     std::map<std::string, std::string> texts;
     const VnxHelperTable* helpers = nullptr;
     void* helperContext = nullptr;
