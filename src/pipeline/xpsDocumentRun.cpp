@@ -62,9 +62,6 @@ void xpsDocumentRun::copiesDivide(uint32_t jobCopies) {
     const cfgBase& settings = context_.package.settings();
     const ptTicket* ticket = context_.ticket;
     const uint32_t stated = ticket ? ticket->getDocumentCopyCount() : 1;
-    if (jobCopies <= 1 && (!ticket || stated == 0)) {
-        return;
-    }
     const uint32_t total = xpsCopyProduct(stated, jobCopies);
     uint32_t onDevice = 1;
     if (ticket && ticket->isDocumentCollate()) {

@@ -107,7 +107,7 @@ public:
     ptDuplexKind getDuplex() const;
     bool isDuplex() const { return getDuplex() != ptDuplexKind::OneSided; }
 
-    // 1 when absent or negative.
+    // 1 when absent or not positive.
     uint32_t getJobCopyCount() const { return _copyCount(ptFeatureId::JobCopiesAllDocuments); }
     uint32_t getDocumentCopyCount() const { return _copyCount(ptFeatureId::DocumentCopiesAllPages); }
     uint32_t getPageCopyCount() const { return _copyCount(ptFeatureId::PageCopies); }

@@ -38,7 +38,7 @@ uint32_t ptTicket::_choice(ptFeatureId id) const {
 
 uint32_t ptTicket::_copyCount(ptFeatureId id) const {
     const auto* count = _first<ptIntegerFeature>(id);
-    return count && count->value() >= 0 ? uint32_t(count->value()) : 1;
+    return count && count->value() > 0 ? uint32_t(count->value()) : 1;
 }
 
 const cmnString* ptTicket::_text(ptNodeType kind, ptKey name) const {

@@ -79,6 +79,11 @@ TEST(xpsPackage, SharesCopiesOutBetweenItselfAndTheDevice) {
          false,
          "{ ( 1 2 1 2 3 4 3 4 ) }"},
         {testParameter("psk:DocumentCopiesAllPages", -3), {1}, copyFeaturesOn, false, "{ ( 1 ) }"},
+        {testParameter("psk:DocumentCopiesAllPages", 0) + jobTwice + documentCollated,
+         {2},
+         copyFeaturesOn,
+         false,
+         "{ ( 1 2 ) ( 1 2 ) }"},
     };
     for (const auto& c : cases) {
         testJobRun run(jobOf(c.documents, c.ticket));

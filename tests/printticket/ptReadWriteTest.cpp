@@ -180,7 +180,7 @@ TEST_F(ptTicketTest, FragmentsThatGiveAValue) {
         {copies("010"), [](T t) { return t.getPageCopyCount() == 10; }},
         {copies("0x1F"), [](T t) { return t.getPageCopyCount() == 31; }},
         {copies("-3"), [](T t) { return t.getPageCopyCount() == 1; }},
-        {copies("0"), [](T t) { return t.getPageCopyCount() == 0; }},
+        {copies("0"), [](T t) { return t.getPageCopyCount() == 1; }},
         {copies("2") + copies("3"), [](T t) { return t.getPageCopyCount() == 3; }},
         {property("psk:JobName", "\t R&amp;D\n"), [](T t) { return *t.getJobName() == u"R&D"; }},
         {testFeature("psk:PageOrientation", "", scoredName("psk:OptionName", "psk:Landscape")),

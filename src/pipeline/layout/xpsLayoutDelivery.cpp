@@ -67,15 +67,14 @@ bool xpsPageSink::flush() {
         return true;
     }
     std::vector<std::unique_ptr<xpsPage>> sides = std::exchange(sheet_, {});
-    const std::optional<uint32_t> copies = sheetCopies(*sides.front());
+    const uint32_t copies = sheetCopies(*sides.front());
     const bool repeatHere = settings().featurePageCopyCount();
     for (const auto& side : sides) {
-        ptTicket* ticket = deviceTicket(*side);
-        side->ticketSet(copies ? getCopyCountTicket(ticket, repeatHere ? 1 : *copies) : ticket);
+        side->ticketSet(getCopyCountTicket(deviceTicket(*side), repeatHere ? 1 : copies));
     }
 
     xpsConsumer& consumer = context().consumer;
-    const uint32_t repeats = std::max(repeatHere ? copies.value_or(1) : 1, 1u);
+    const uint32_t repeats = repeatHere ? copies : 1;
     if (repeats > 1) {
         xpsCopiesCheck(uint64_t(copies_.jobPasses) * (copies_.singleSheet ? 1 : copies_.passes), repeats);
     }
@@ -90,13 +89,9 @@ bool xpsPageSink::flush() {
     return true;
 }
 
-// No answer when there is nothing to say about copies.
-std::optional<uint32_t> xpsPageSink::sheetCopies(const xpsPage& front) const {
+uint32_t xpsPageSink::sheetCopies(const xpsPage& front) const {
     const ptTicket* ticket = effectiveTicket(front);
     const uint32_t pageCopies = ticket ? ticket->getPageCopyCount() : 1;
-    if (copies_.uncollated <= 1 && !copies_.singleSheet && (!ticket || pageCopies == 0)) {
-        return std::nullopt;
-    }
     return xpsCopyProduct(copies_.uncollated, xpsCopyProduct(pageCopies, copies_.singleSheet ? copies_.passes : 1));
 }
 

@@ -47,7 +47,7 @@ public:
     bool flush() override;
 
 private:
-    std::optional<uint32_t> sheetCopies(const xpsPage& front) const;
+    uint32_t sheetCopies(const xpsPage& front) const;
     ptTicket* deviceTicket(const xpsPage& page) const;
     ptTicket* getCopyCountTicket(ptTicket* ticket, uint32_t count);
 
