@@ -38,8 +38,8 @@ void xpsLayoutChain::appendSheetStages() {
     appendIf<xpsLayoutOverlay>(config.featureOverlays());
     appendIf<xpsLayoutOverlayException>(hasExceptions());
     appendIf<xpsLayoutBlankException>(hasExceptions());
-    appendIf<xpsLayoutDuplex>(xpsIsDuplex(context()));
     appendCover(ticket ? ticket->getCoverBack() : nullptr, xpsPageMark::BackCover);
+    appendIf<xpsLayoutDuplex>(xpsIsDuplex(context()));
 }
 
 // These follow the output module's own ordering of the sides.
