@@ -2,7 +2,7 @@
 
 #include "geometry/xamlPathGen.h"
 #include "pipeline/layout/xpsLayoutPlacement.h"
-#include "pipeline/xpsPackage.h"
+#include "pipeline/layout/xpsLayoutTickets.h"
 #include "xaml/xamlFactory.h"
 
 namespace {
@@ -187,10 +187,13 @@ bool xpsLayoutBooklet::pagePush(std::unique_ptr<xpsPage> page) {
 
 bool xpsLayoutBooklet::flush() {
     std::vector<std::unique_ptr<xpsPage>> pages = std::exchange(pages_, {});
-    // The last page is the first to be placed, and so chooses the paper: padding must look like a real page.
+    if (!pages.empty()) {
+        // The last page is the first to be placed, but page 1 chooses the paper.
+        grid_ = gridSetup(*pages.front());
+        grid_->sheetTicket = xpsTicketUnforced(grid_->sheetTicket, context());
+    }
     while (pages.size() % kPagesPerFoldedSheet != 0) {
-        const xpsPage& last = *pages.back();
-        pages.push_back(createBlank({last.root().width(), last.root().height()}, last.ticket()));
+        pages.push_back(createBlank(grid_->size, nullptr));
     }
     const size_t signature =
         binding_.signaturePages() > 0 ? wholeFoldedSheets(binding_.signaturePages()) : pages.size();

@@ -26,9 +26,6 @@ protected:
         bool singleLayout = false;  // keep the first sheet's grid
     };
 
-    xpsLayoutNUp(const xpsLayoutContext_t& context, const Style& style) : xpsLayout(context), style_(style) {}
-
-private:
     struct Grid {
         std::vector<cmnRectF_t> cells;  // in the order in which they are filled
         cmnPoint_t size;                // of the page that set it up, smaller side first
@@ -36,15 +33,20 @@ private:
         ptTicket* sheetTicket;
     };
 
-    static Style StyleOf(const ptNUp& nUp, const cfgBase& settings);
+    xpsLayoutNUp(const xpsLayoutContext_t& context, const Style& style) : xpsLayout(context), style_(style) {}
+
     // None when a page has its sheet to itself.
     std::optional<Grid> gridSetup(const xpsPage& page);
+
+    std::optional<Grid> grid_;  // set up by the next page if there is none
+
+private:
+    static Style StyleOf(const ptNUp& nUp, const cfgBase& settings);
     bool sheetEmit();
     bool pagePlace(xpsPage& page, const cmnRectF_t& cell, xpsPage& sheet) const;
     void borderAdd(xpsPage& page, const cmnRectF_t& cell, const cmnRectF_t& fitted) const;
 
     const Style style_;
-    std::optional<Grid> grid_;
     xpsPageQueue placed_;
 };
 
