@@ -92,7 +92,9 @@ bool cimConsumer::allowsColor(const ptTicket* ticket) const {
 }
 
 // Whether a front keeps its sheet open for a back.
-bool cimConsumer::pairsSides(const ptTicket* ticket) const { return cimIsDuplex(ticket) && !out_.capsManualDuplex(); }
+bool cimConsumer::pairsSides(const xpsPage& page, const ptTicket* ticket) const {
+    return cimIsDuplex(ticket) && !page.hasMark(xpsPageMark::LoneFront) && !out_.capsManualDuplex();
+}
 
 // For the operations that a module may answer with its wish to have the job again.
 bool cimConsumer::succeededOrRedrives(bool succeeded) {
@@ -170,7 +172,7 @@ void cimConsumer::printPage(std::unique_ptr<xpsPage> page) {
     if (!page->isBlank()) {
         preparePage(*page, ticket);
         if (drawSide(*page, ticket)) {
-            sideDone(kSheetEnd, ticket);
+            sideDone(kSheetEnd, *page, ticket);
             return;
         }
     }
@@ -268,8 +270,8 @@ void cimConsumer::sheetBlank(const char* function, const xpsPage& page, const pt
     }
 }
 
-void cimConsumer::sideDone(const char* function, const ptTicket* ticket) {
-    if (!state_.frontDone && pairsSides(ticket)) {
+void cimConsumer::sideDone(const char* function, const xpsPage& page, const ptTicket* ticket) {
+    if (!state_.frontDone && pairsSides(page, ticket)) {
         state_.frontDone = true;
     } else {
         sheetEnd(function);
@@ -287,12 +289,12 @@ void cimConsumer::sideBlank(std::unique_ptr<xpsPage> page, const ptTicket* ticke
             throw cmnException(kSideBlank, "Failed to emit a blank side; uri: %ls, err: %d", page->name(),
                                out_.error());
         }
-        sideDone(kSideBlank, ticket);
+        sideDone(kSideBlank, *page, ticket);
     } else if (state_.pendingBlank) {
         sheetEnd(kSideBlank);
     } else {
         queryMedia(kSideBlank, *page, ticket);
-        if (pairsSides(ticket)) {
+        if (pairsSides(*page, ticket)) {
             state_.pendingBlank = std::move(page);
             state_.pendingTicket = ticket;
         } else {

@@ -60,7 +60,7 @@ private:
     bool contained(const char* function, Action action);
     bool writeEpdRecord();
     bool allowsColor(const ptTicket* ticket) const;
-    bool pairsSides(const ptTicket* ticket) const;
+    bool pairsSides(const xpsPage& page, const ptTicket* ticket) const;
     bool succeededOrRedrives(bool succeeded);
 
     void printPage(std::unique_ptr<xpsPage> page);
@@ -71,7 +71,7 @@ private:
     void sheetBegin(const xpsPage& page, const ptTicket* ticket);
     void sheetEnd(const char* function);
     void sheetBlank(const char* function, const xpsPage& page, const ptTicket* ticket);
-    void sideDone(const char* function, const ptTicket* ticket);
+    void sideDone(const char* function, const xpsPage& page, const ptTicket* ticket);
     void sideBlank(std::unique_ptr<xpsPage> page, const ptTicket* ticket);
 
     gphOut& out_;

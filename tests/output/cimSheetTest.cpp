@@ -72,6 +72,7 @@ std::string sheetsOf(const testPrint& print) {
 }  // namespace
 
 TEST(cimSheet, CopiesKeepTheirOrderWhoeverMakesThem) {
+    constexpr uint32_t kLoneFronts = 0x100000;  // the capability without a name
     const std::string twice = testParameter("psk:JobCopiesAllDocuments", 2);
     const std::string collated = testFeature("psk:DocumentCollate", "psk:Collated");
     const std::string jobCollated = testFeature("psk:JobCollateAllDocuments", "psk:Collated");
@@ -79,6 +80,7 @@ TEST(cimSheet, CopiesKeepTheirOrderWhoeverMakesThem) {
         std::string ticket;
         uint32_t caps;
         const char *sheets, *documentCopies = "1";
+        int pages = 3;
     } cases[] = {
         {twice, 0, "[1] [1] [2] [2] [3] [3]"},
         {twice, VNO_CAPS_REPEAT_DOC, "[1] [1] [2] [2] [3] [3]"},
@@ -86,13 +88,15 @@ TEST(cimSheet, CopiesKeepTheirOrderWhoeverMakesThem) {
         {twice + collated, VNO_CAPS_REPEAT_DOC, "[1] [2] [3]", "2"},
         {twice + jobCollated, VNO_CAPS_SMART_COLLATE, "[1] [2] [3] [1] [2] [3]"},
         {twice + jobCollated, VNO_CAPS_SMART_COLLATE | VNO_CAPS_REPEAT_DOC, "[1] [2] [3]", "2"},
+        {twice + kTestDuplex, 0, "[1/-] [1/-]", "1", 1},
+        {twice + kTestDuplex, kLoneFronts, "[1] [1]", "1", 1},
     };
     for (const auto& c : cases) {
         testPrint print;
         print.module.caps = c.caps;
         cfgSettings_t& s = print.settings;
         s.featureJobCollate = s.featureDocCollate = s.featureDocCopyCount = s.featurePageCopyCount = true;
-        ASSERT_TRUE(print.run(numberedJob(3, c.ticket))) << print.log;
+        ASSERT_TRUE(print.run(numberedJob(c.pages, c.ticket))) << print.log;
         EXPECT_EQ(sheetsOf(print), c.sheets) << c.ticket << c.caps;
         EXPECT_EQ(print.module.texts["doc.copies"], c.documentCopies) << c.ticket << c.caps;
     }
