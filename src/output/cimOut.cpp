@@ -302,8 +302,10 @@ bool cimOut::sheetBlank(const xpsPage& page, const ptTicket* ticket, uint32_t co
     if (table().sheetBlank) {
         return announceSheet(table().sheetBlank, sheet);
     }
-    return sheetBegin(page, ticket, copies) && sideBlank(page, ticket) &&
-           (!cimIsDuplex(ticket) || sideBlank(page, ticket)) && sheetEnd();
+    // Manual duplex prints each side on a sheet of its own.
+    const bool hasBack = sheet.duplex != VNO_DUPLEX_NONE && !capsManualDuplex();
+    return sheetBegin(page, ticket, copies) && sideBlank(page, ticket) && (!hasBack || sideBlank(page, ticket)) &&
+           sheetEnd();
 }
 
 bool cimOut::sheetEnd() { return call(table().sheetEnd); }

@@ -216,6 +216,14 @@ TEST(cimSheet, ManualDuplexPrintsEverySideOnASheetOfItsOwnAndTurnsTheBacks) {
     EXPECT_EQ(print.module.sheets.back().record.inputBin, 4);
 }
 
+TEST(cimSheet, ManualDuplexPrintsAsManyBacksAsFrontsForAModuleWithoutBlankSheets) {
+    testPrint print;
+    print.module.caps = VNO_CAPS_MANUAL_DUPLEX;
+    print.module.customize = [](VnoModuleTable& table) { table.sheetBlank = nullptr, table.sheetBlankEx = nullptr; };
+    ASSERT_TRUE(print.run(numberedJob(3, kTestDuplex))) << print.log;
+    EXPECT_EQ(sheetsOf(print), "[1] [3] flip [2] [-]");
+}
+
 TEST(cimSheet, TheMediumIsRequestedAsTheModuleWantsAndMayBeOverriddenForASide) {
     for (const uint32_t caps : {0u, VNO_CAPS_ORIENTED_MEDIA}) {
         testPrint print;
