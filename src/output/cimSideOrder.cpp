@@ -6,8 +6,8 @@
 #include "output/cimMedia.h"
 #include "output/cimModule.h"
 #include "output/cimTicketData.h"
+#include "pipeline/layout/xpsLayoutTickets.h"
 #include "pipeline/parts/xpsPage.h"
-#include "pipeline/xpsPackage.h"
 
 namespace {
 
@@ -88,14 +88,13 @@ private:
     };
 
     bool describe(std::unique_ptr<xpsPage> page, bool back) {
-        // The module chooses the faces now. Other pages, and later passes, may share the ticket.
-        if (ptTicket* own = page->ticket(); own && own->isPageForceFrontSide()) {
-            page->ticketSet(package_.ticketDerive(own, "front: unstated",
-                                                  [](ptTicket& derived) { derived.setPageForceFrontSide(false); }));
-        }
         ptTicket* ticket = nullptr;
         if (!ptTicket::merge(documentTicket_, page->ticket(), ticket)) {
             return false;
+        }
+        // The module chooses the faces now.
+        if (ticket && ticket->isPageForceFrontSide()) {
+            page->ticketSet(xpsTicketUnforced(page->ticket(), package_));
         }
         const cmnPoint_t size = page->pageSize(ticket);
         Entry entry{.flags = duplex_ && back ? VNO_SIDE_BACK : VNO_SIDE_FRONT,

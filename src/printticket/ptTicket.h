@@ -145,9 +145,8 @@ public:
     void setDocumentCopyCount(uint32_t count) { _copyCountSet(ptFeatureId::DocumentCopiesAllPages, count); }
     void setPageCopyCount(uint32_t count) { _copyCountSet(ptFeatureId::PageCopies, count); }
     void setPageOrientation(cfgOrientation orientation);
-    // Off removes the feature; to override a parent ticket that has it on, state `None` instead.
+    // Off is stated too, for a parent ticket may have it on.
     void setPageForceFrontSide(bool on);
-    void setPageForceFrontSideNone();
     // Null removes the feature. The first throws ptException when this ticket has a parameter of the size's under
     // another type.
     void setPageMediaSize(const ptMediaSize* size);

@@ -149,11 +149,7 @@ void ptTicket::setPageOrientation(cfgOrientation orientation) {
 }
 
 void ptTicket::setPageForceFrontSide(bool on) {
-    _slot(PageForceFrontSide) = on ? std::make_unique<ptChoice>(PageForceFrontSide, on) : nullptr;
-}
-
-void ptTicket::setPageForceFrontSideNone() {
-    _slot(PageForceFrontSide) = std::make_unique<ptChoice>(PageForceFrontSide, 0);
+    _slot(PageForceFrontSide) = std::make_unique<ptChoice>(PageForceFrontSide, on);
 }
 
 template <class Media>

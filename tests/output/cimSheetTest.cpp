@@ -295,23 +295,25 @@ TEST(cimSheet, TheModuleMayReorderRepeatDropAndChangeSides) {
 TEST(cimSheet, SidesLandOnTheFacesThatTheModuleNames) {
     const struct {
         std::array<uint32_t, 3> faces;
-        const char* sides;
+        const char* sheets;
     } cases[] = {
-        {{VNO_SIDE_FRONT, VNO_SIDE_BACK, VNO_SIDE_FRONT}, "123-"},
-        {{VNO_SIDE_BACK, VNO_SIDE_FRONT, VNO_SIDE_FRONT}, "-12-3-"},
-        {{VNO_SIDE_FRONT, VNO_SIDE_BACK, VNO_SIDE_BACK}, "12-3"},
+        {{VNO_SIDE_FRONT, VNO_SIDE_BACK, VNO_SIDE_FRONT}, "[1/2] [3/-]"},
+        {{VNO_SIDE_BACK, VNO_SIDE_FRONT, VNO_SIDE_FRONT}, "[-/1] [2/-] [3/-]"},
+        {{VNO_SIDE_FRONT, VNO_SIDE_BACK, VNO_SIDE_BACK}, "[1/2] [-/3]"},
     };
+    const std::string front = testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide");
     for (const auto& c : cases) {
-        testPrint print;
-        print.module.options = VNO_OPTION_SIDE_ORDER;
-        print.module.queries[VNO_QUERY_SIDE_ORDER] = reorder([&](auto& list) {
-            for (size_t i = 0; i < 3; ++i) {
-                list.at(i).flags = c.faces[i];
-            }
-        });
-        ASSERT_TRUE(
-            print.run(numberedJob(3, kTestDuplex, testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide"))));
-        EXPECT_EQ(numbers(print.module), c.sides);
+        for (const testPackage& job : {numberedJob(3, kTestDuplex, front), numberedJob(3, kTestDuplex + front)}) {
+            testPrint print;
+            print.module.options = VNO_OPTION_SIDE_ORDER;
+            print.module.queries[VNO_QUERY_SIDE_ORDER] = reorder([&](auto& list) {
+                for (size_t i = 0; i < 3; ++i) {
+                    list.at(i).flags = c.faces[i];
+                }
+            });
+            ASSERT_TRUE(print.run(job)) << print.log;
+            EXPECT_EQ(sheetsOf(print), c.sheets);
+        }
     }
 }
 

@@ -124,7 +124,8 @@ TEST_F(ptTicketTest, SettersReplaceFeaturesAndBringTheirParameters) {
     ticket.setPageForceFrontSide(true);
     ticket.setPageForceFrontSide(false);
     ticket.setPageMediaTypeName(u"");
-    expectWritten(&ticket, width + testParameter("psk:PageCopies", 4) + size("psk:", "psk:PageMediaSize") +
+    expectWritten(&ticket, width + testParameter("psk:PageCopies", 4) +
+                               testFeature("psk:PageForceFrontSide", "psk:None") + size("psk:", "psk:PageMediaSize") +
                                testFeature("psk:PageMediaType", "psk:Plain",
                                            testElement("Property", "zel:SelectionString", testValue("string", ""))));
     EXPECT_FALSE(

@@ -190,7 +190,7 @@ bool xpsLayoutBooklet::flush() {
     if (!pages.empty()) {
         // The last page is the first to be placed, but page 1 chooses the paper.
         grid_ = gridSetup(*pages.front());
-        grid_->sheetTicket = xpsTicketUnforced(grid_->sheetTicket, context());
+        grid_->sheetTicket = xpsTicketUnforced(grid_->sheetTicket, context().package);
     }
     while (pages.size() % kPagesPerFoldedSheet != 0) {
         pages.push_back(createBlank(grid_->size, nullptr));

@@ -37,7 +37,7 @@ bool xpsLayoutDuplex::sheetEmit(std::unique_ptr<xpsPage> back) {
     if (!back) {
         ptTicket* own = front_->ticket();
         back = createBlank(front_->pageSize(frontTicket_),
-                           forcesFront(frontTicket_) ? xpsTicketUnforced(own, context()) : own);
+                           forcesFront(frontTicket_) ? xpsTicketUnforced(own, context().package) : own);
     }
     sheetPassed_ = true;
     return passOn(std::move(front_)) && passOn(std::move(back));
@@ -79,8 +79,8 @@ bool xpsLayoutManualDuplex::backsEmit() {
 
 bool xpsLayoutReverse::pagePush(std::unique_ptr<xpsPage> page) {
     // A front comes after its back now, and must not leave it.
-    if (forcesFront(page->ticket())) {
-        page->ticketSet(xpsTicketUnforced(page->ticket(), context()));
+    if (forcesFront(effectiveTicket(*page))) {
+        page->ticketSet(xpsTicketUnforced(page->ticket(), context().package));
     }
     pages_.push_front(std::move(page));
     return true;

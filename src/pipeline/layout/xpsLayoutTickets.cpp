@@ -26,13 +26,8 @@ ptTicket* xpsTicketOnMedia(const ptTicket* source, const ptSheetMedia_t& media, 
                                         [&](ptTicket& ticket) { mediaSet(ticket, media, false); });
 }
 
-ptTicket* xpsTicketUnforced(const ptTicket* source, const xpsLayoutContext_t& context) {
-    if (context.ticket && context.ticket->isPageForceFrontSide()) {
-        return context.package.ticketDerive(source, "front: None",
-                                            [](ptTicket& ticket) { ticket.setPageForceFrontSideNone(); });
-    }
-    return context.package.ticketDerive(source, "front: unstated",
-                                        [](ptTicket& ticket) { ticket.setPageForceFrontSide(false); });
+ptTicket* xpsTicketUnforced(const ptTicket* source, xpsPackage& package) {
+    return package.ticketDerive(source, "front: None", [](ptTicket& ticket) { ticket.setPageForceFrontSide(false); });
 }
 
 xpsSheetTickets_t xpsSheetTickets_t::Derive(const ptTicket* source, const ptSheetMedia_t& media,
@@ -43,5 +38,5 @@ xpsSheetTickets_t xpsSheetTickets_t::Derive(const ptTicket* source, const ptShee
     };
     ptTicket* front =
         context.package.ticketDerive(source, cmnFormat("sheet %X %u", identityOf(media), keepSize), change);
-    return {front, xpsIsDuplex(context) ? xpsTicketUnforced(front, context) : nullptr};
+    return {front, xpsIsDuplex(context) ? xpsTicketUnforced(front, context.package) : nullptr};
 }

@@ -12,7 +12,7 @@ struct ptSheetMedia_t;
 ptTicket* xpsTicketOnMedia(const ptTicket* source, const ptSheetMedia_t& media, const xpsLayoutContext_t& context);
 
 // The ticket for a side that need not be a front.
-ptTicket* xpsTicketUnforced(const ptTicket* source, const xpsLayoutContext_t& context);
+ptTicket* xpsTicketUnforced(const ptTicket* source, xpsPackage& package);
 
 inline bool xpsIsDuplex(const xpsLayoutContext_t& context) { return context.ticket && context.ticket->isDuplex(); }
 

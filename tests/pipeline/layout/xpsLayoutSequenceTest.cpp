@@ -216,11 +216,14 @@ TEST(xpsLayout, ABlankBackStaysWithItsFrontWhenTheWholeDocumentForcesFronts) {
     const std::string ticket = testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge") +
                                testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide") +
                                testParameter("psk:PageCopies", 2);
-    testJobRun run(testPackage().jobTicket(testTicket(ticket)).page(testPageMarkup(100, 200)));
-    run.config.settings().featurePageCopyCount = true;
-    Consumer consumer(kOrdinary);
-    EXPECT_TRUE(run.package.process(consumer));
-    EXPECT_EQ(consumer.calls, "{ ( empty _ empty _ ) } reset");
+    for (const bool reversed : {false, true}) {
+        const std::string order = testFeature("psk:JobPageOrder", reversed ? "psk:Reverse" : "psk:Standard");
+        testJobRun run(testPackage().jobTicket(testTicket(ticket + order)).page(testPageMarkup(100, 200)));
+        run.config.settings().featurePageCopyCount = run.config.settings().featurePageOrder = true;
+        Consumer consumer(kOrdinary);
+        EXPECT_TRUE(run.package.process(consumer));
+        EXPECT_EQ(consumer.calls, reversed ? "{ ( _ empty _ empty ) } reset" : "{ ( empty _ empty _ ) } reset");
+    }
 }
 
 }  // namespace
