@@ -167,7 +167,8 @@ bool xpsLayoutNUp::pagePlace(xpsPage& page, const cmnRectF_t& cell, xpsPage& she
 void xpsLayoutNUp::borderAdd(xpsPage& page, const cmnRectF_t& cell, const cmnRectF_t& fitted) const {
     const bool corners = style_.borders == ptNUpBorders::Corner;
     const xamlColor_t black(&context().package.profile(xpsBuiltInProfile::SRgb), cmnColor_t::rgb8(0, 0, 0));
-    const float dashes[] = {style_.dashLength, style_.dashLength};
+    const float dash = style_.dashLength / style_.borderWidth;  // a pattern counts in stroke widths
+    const float dashes[] = {dash, dash};
     auto outline = corners ? cornerMarks(fitted, style_.borderLength)
                            : xamlFactory::newGeometryRect(style_.borders == ptNUpBorders::Grid ? cell : fitted);
     auto border = xamlFactory::newPath(std::move(outline), nullptr, &black, style_.borderWidth, 1, nullptr, 0,

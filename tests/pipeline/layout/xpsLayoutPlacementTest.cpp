@@ -51,14 +51,19 @@ TEST_F(xpsLayoutPrinter, NUpBordersFollowThePageOrTheCell) {
     const auto border = [&](const char* kind) {
         const std::string borders =
             testFeature("zel:NUpBorders", kind,
-                        testScoredRef("zel:BorderWidth", "zel:W") + testScoredRef("zel:BorderLength", "zel:L"));
-        testPackage job =
-            jobOf(testParameter("zel:W", 529) + testParameter("zel:L", 2646) + testNUp(4, borders), {""}, 203, 403);
+                        testScoredRef("zel:BorderWidth", "zel:W") + testScoredRef("zel:BorderLength", "zel:L") +
+                            testScoredRef("zel:BorderDashLength", "zel:D"));
+        testPackage job = jobOf(testParameter("zel:W", 529) + testParameter("zel:L", 2646) +
+                                    testParameter("zel:D", kMicronsPer12Units) + testNUp(4, borders),
+                                {""}, 203, 403);
         return sides(job.page(testPageMarkup(100, 100))).at(0);
     };
     // The cells are 97 by 197, or without gaps 100 by 200, from (1, 1). The second page is square.
     const testPicture on = border("zel:On"), grid = border("zel:Grid"), corner = border("zel:Corner");
-    EXPECT_TRUE(on.at(150, 51) == 0 && on.at(150, 1) != 0);
+    EXPECT_TRUE(on.at(130, 51) == 0 && on.at(130, 1) != 0);
+    for (int x = 2; x < 100; ++x) {
+        EXPECT_EQ(grid.at(x, 1) == 0, (x - 1) / 12 % 2 == 0) << x;
+    }
     EXPECT_TRUE(grid.at(150, 51) != 0 && grid.at(150, 1) == 0 && grid.at(101, 100) == 0);
     EXPECT_TRUE(corner.at(150, 51) != 0 && corner.at(110, 51) == 0 && corner.at(200, 142) == 0);
 }
