@@ -393,6 +393,7 @@ bool cimOut::emulateBlankSide(const xpsPage& page, const ptTicket* ticket) {
         return false;
     }
     if (!capsBandSkip()) {
+        pageQuery();  // for the band's size
         gphBand band(media_.planes1, media_.planes2, rect, settings_, *this);
         band.useOutputFormat();
         for (bool done = band.first(rect); !done; done = band.next(rect)) {

@@ -155,6 +155,16 @@ TEST(cimSheet, BlanksAreEmulatedForAModuleWithoutTheirEntries) {
     }
 }
 
+TEST(cimSheet, ALeadingBlankSideKeepsToTheModulesBandHeight) {
+    testPrint print;
+    print.settings.featurePageOrder = true;
+    print.module.caps = VNO_CAPS_BAND_HEIGHT;
+    print.module.answer(VNO_QUERY_BAND_HEIGHT, VnoBandHeight_t{0, 48});
+    print.module.customize = [](VnoModuleTable& table) { table.sideBlank = nullptr, table.sideBlankEx = nullptr; };
+    ASSERT_TRUE(print.run(testJob("x", kTestDuplex + testFeature("psk:JobPageOrder", "psk:Reverse")))) << print.log;
+    EXPECT_EQ(print.module.sides.at(0).bands.size(), 2u);
+}
+
 // The page is thought of as a card that is turned and flipped; nothing here multiplies matrices.
 TEST(cimSheet, CornerMarksLandRightForEveryOrientationFeedDuplexModeAndSide) {
     const char* orientations[] = {"psk:Portrait", "psk:Landscape", "psk:ReversePortrait", "psk:ReverseLandscape"};
