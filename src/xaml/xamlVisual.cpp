@@ -66,6 +66,9 @@ xamlRenderFlags xamlVisual::computeRenderFlags(bool recompute) {
     if (clip_) {
         flags |= clip_->renderFlags(recompute);
     }
+    if (flags.has(xamlRender::Transparency)) {
+        flags |= xamlRender::Gray;  // what shows through black
+    }
     return renderFlags_ = flags;
 }
 

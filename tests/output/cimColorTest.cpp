@@ -219,6 +219,7 @@ TEST(cimColor, SidesWithoutColourComeInTheSecondFormat) {
         {0, "#000000", "", true},
         {VNO_CAPS_OPT_BW, "#000000", "", false},
         {VNO_CAPS_OPT_BW, "#808080", "", true},
+        {VNO_CAPS_OPT_BW, "#80000000", "", true},
         {VNO_CAPS_OPT_GRAY, "#808080", "", false},
         {VNO_CAPS_OPT_GRAY, "#808081", "", true},
         {0, "#808081", grayTicket, false},
