@@ -1,6 +1,6 @@
 /* An output module to start from: it writes every side as one binary PPM (P6) image of the whole sheet.
  *
- * It fills four entries. The filter has a default for all the others; blank sides and sheets, for one, come as
+ * It fills five entries. The filter has a default for all the others; blank sides and sheets, for one, come as
  * ordinary sides. No page is held, and no pixel is touched: the module asks for the file's own channel order, and lets
  * the filter leave out empty bands, whose rows it writes from one block of white. */
 #include <stdio.h>
@@ -73,6 +73,7 @@ static int32_t band(void* context, const VnoBand_t* rows) {
     return status == VNO_ERR_SUCCESS ? putRows(self, &rows->planes[0]) : status;
 }
 
+/* Also the end of a job that failed: an error page may follow, which must not land inside an unfinished image. */
 static int32_t sideEnd(void* context) {
     Pnmout* self = context;
     return putWhiteUpTo(self, self->side.bottom);
@@ -126,7 +127,7 @@ static int32_t query(void* context, uint32_t code, uint32_t inputSize, const voi
 
 int32_t VnoInitializeEx(const char* printerName, const VnxHelperTable* helpers, void* helperContext,
                         VnoModuleTable* table, void** context) {
-    Pnmout* self = malloc(sizeof *self);
+    Pnmout* self = calloc(1, sizeof *self);
     (void)printerName;
     if (!self) {
         return VNO_ERR_OUTOFMEMORY;
@@ -139,6 +140,7 @@ int32_t VnoInitializeEx(const char* printerName, const VnxHelperTable* helpers, 
     table->sideBeginEx = sideBegin;
     table->band = band;
     table->sideEnd = sideEnd;
+    table->end = sideEnd;
     *context = self;
     return VNO_ERR_SUCCESS;
 }

@@ -7,6 +7,7 @@
 
 #include "common/stream/cmnStreamMem.h"
 #include "support/basic/testFolders.h"
+#include "support/image/testImageFiles.h"
 #include "support/job/testTicket.h"
 #include "support/package/testTrickleStream.h"
 #include "support/print/testPrinter.h"
@@ -166,6 +167,18 @@ TEST(XpsProcess, IsFalseWhenTheErrorPageFailsToo) {
     const testPrintout out = printer.print(squares({"#FF0000"}));
     EXPECT_FALSE(out.succeeded);
     EXPECT_THAT(out.events, HasSubstr("/nowhere/module.so"));
+}
+
+TEST(XpsProcess, TheErrorPageFollowsTheWholeImageOfASideThatFailed) {
+    testOctets cut = testPng{testRaster::noise(96, 96, 3, 8)}.bytes();
+    cut.resize(cut.size() / 2);
+    const std::string image =
+        "<Path Data='M0,0 H96 V96 H0 Z'><Path.Fill><ImageBrush ImageSource='/i.png' Viewbox='0,0,96,96' "
+        "Viewport='0,0,96,96' ViewboxUnits='Absolute' ViewportUnits='Absolute'/></Path.Fill></Path>";
+    testPrinter printer;
+    const testPrintout out =
+        printer.print(testPackage().part("/i.png", cut).page(testPageMarkup(96, 96, image), {"/i.png"}));
+    EXPECT_EQ(out.sides().size(), 2u) << out.events;
 }
 
 TEST(XpsProcess, AUserCannotChooseTheModule) {
