@@ -29,17 +29,26 @@ gphBand::~gphBand() {
 uint64_t gphBand::bytesFor(uint32_t rows) {
     width_ = maxWidth_;
     height_ = rows;
-    format_ = outputFormat_;
-    const uint64_t outputBytes = _layout(nullptr);
-    format_ = renderFormat_;
-    return std::max(outputBytes, _layout(nullptr));
+    uint64_t most = 0;
+    for (const gphFormat_t& format : {outputFormat_, renderFormat_}) {
+        format_ = format;
+        uint64_t bytes = _layout(nullptr);
+        if (format.flags.has(gphFormatFlag::MixedSampling)) {
+            // Where a band starts decides whether such a plane has a row more.
+            for (const Plane_t& plane : planes()) {
+                bytes = gphAddSizes(bytes, plane.stride);
+            }
+        }
+        most = std::max(most, bytes);
+    }
+    return most;
 }
 
 uint32_t gphBand::chooseRows(uint64_t budget) {
     constexpr uint64_t kMinRows = 8;
     uint64_t rows = out_.bandHeight().value_or(0);
     if (rows == 0) {
-        rows = std::max(budget / std::max<uint64_t>(bytesFor(1), 1), kMinRows);
+        rows = std::max(budget * kMinRows / std::max<uint64_t>(bytesFor(kMinRows), 1), kMinRows);
         if (const auto multiple = out_.bandHeightMultiple()) {
             rows = std::max<uint64_t>(rows - rows % *multiple, *multiple);
         }
@@ -61,15 +70,15 @@ bool gphBand::next(cmnRect_t& rect) {
     rect = remaining_;
     rect.bottom = int32_t(std::min<int64_t>(rect.bottom, int64_t(rect.top) + maxRows_));
     remaining_.top = rect.bottom;
-    resize(uint32_t(rect.width()), uint32_t(rect.height()));
-    origin_ = {rect.left, rect.top};
+    moveTo(rect);
     return rect.isEmpty();
 }
 
-void gphBand::clipTo(const cmnRect_t& rect) {
-    const cmnRect_t part = bounds().intersected(rect);
-    resize(uint32_t(std::max(part.width(), 0)), uint32_t(std::max(part.height(), 0)));
-    origin_ = {part.left, part.top};
+void gphBand::clipTo(const cmnRect_t& rect) { moveTo(bounds().intersected(rect)); }
+
+void gphBand::moveTo(const cmnRect_t& rect) {
+    origin_ = {rect.left, rect.top};
+    resize(uint32_t(std::max(rect.width(), 0)), uint32_t(std::max(rect.height(), 0)));
 }
 
 void gphBand::resize(uint32_t width, uint32_t height) {
@@ -77,9 +86,6 @@ void gphBand::resize(uint32_t width, uint32_t height) {
         cmnErrorLog::Throw(cmnErrorCategory::Image, cmnErrorCode::Failure, "gphBand::resize",
                            "Cannot resize band beyond maximum dimensions; max:(%u,%u), dim(%u,%u)", maxWidth_, maxRows_,
                            width, height);
-    }
-    if (memory_ && width == width_ && height == height_) {
-        return;
     }
     if (!memory_ && width != 0 && height != 0) {
         constexpr uint32_t kAlignmentExponent = 4;

@@ -38,6 +38,7 @@ public:
     void detachMemory();
 
 private:
+    void moveTo(const cmnRect_t& rect);
     void useFormat(const gphFormat_t& format);
     uint64_t bytesFor(uint32_t rows);
     uint32_t chooseRows(uint64_t budget);

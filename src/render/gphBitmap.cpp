@@ -4,15 +4,9 @@
 #include <cstring>
 
 #include "common/cmnErrorLog.h"
+#include "render/gphPlaneScale.h"
 
 namespace {
-
-uint32_t sampled(uint32_t pixels, int32_t numerator, int32_t denominator) {
-    if (numerator == denominator || numerator <= 0 || denominator <= 0) {
-        return pixels;
-    }
-    return uint32_t(cmnSaturate<int32_t>(uint64_t(pixels) * uint32_t(numerator) / uint32_t(denominator)));
-}
 
 // A page rectangle in the pixels of the bitmap's planes.
 cmnRect_t local(const gphBitmap& bitmap, const cmnRect_t& rect) {
@@ -63,8 +57,13 @@ uint64_t gphBitmap::_layout(uint8_t* memory) {
         using enum gphPlaneFlag;
         plane.flags &= plane.isConstant() ? Uniform | Constant | NoStorage : RunLength | NoStorage;
         plane.drawn = 1;
-        plane.width = sampled(width_, format.sampling.x, format_.sampling.x);
-        plane.height = sampled(height_, format.sampling.y, format_.sampling.y);
+        plane.width = width_;
+        plane.height = height_;
+        if (format.sampling != format_.sampling) {
+            const cmnRect_t samples = gphPlaneScale(format.sampling, format_.sampling)(bounds());
+            plane.width = uint32_t(samples.width());
+            plane.height = uint32_t(samples.height());
+        }
         plane.localStorage.reset();
         plane.data = nullptr;
         if (plane.has(NoStorage)) {

@@ -9,6 +9,7 @@
 #include "kernels/pixBits.h"
 #include "render/gphBitmap.h"
 #include "render/gphMemMgr.h"
+#include "render/gphPlaneScale.h"
 
 namespace {
 
@@ -114,41 +115,9 @@ void markPremultiplied(gphBitmap& target) {
     }
 }
 
-// From page pixels to the samples of one plane.
-class PlaneScale {
-public:
-    PlaneScale(gphSampling_t plane, gphSampling_t format)
-        : x_(float(plane.x) / float(format.x)), y_(float(plane.y) / float(format.y)) {}
-
-    pixPoint_t operator()(pixPoint_t point) const {
-        return {cmnRound(float(point.x) * x_), cmnRound(float(point.y) * y_)};
-    }
-    cmnRect_t operator()(const cmnRect_t& rect) const {
-        const pixPoint_t first = (*this)(pixPoint_t{rect.left, rect.top});
-        const pixPoint_t last = (*this)(pixPoint_t{rect.right, rect.bottom});
-        return {first.x, first.y, last.x, last.y};
-    }
-
-    // For each sample of the scaled area, the pixel that it belongs to, counted from the area's edge.
-    std::vector<int32_t> columnsOf(const cmnRect_t& area) const { return pixelsOf(area.left, area.right, x_); }
-    std::vector<int32_t> rowsOf(const cmnRect_t& area) const { return pixelsOf(area.top, area.bottom, y_); }
-
-private:
-    static std::vector<int32_t> pixelsOf(int32_t begin, int32_t end, float scale) {
-        std::vector<int32_t> pixels;
-        const int32_t firstSample = cmnRound(float(begin) * scale);
-        for (int32_t pixel = begin; pixel < end; ++pixel) {
-            pixels.resize(size_t(cmnRound(float(pixel + 1) * scale) - firstSample), pixel - begin);
-        }
-        return pixels;
-    }
-
-    float x_, y_;
-};
-
 // A sample takes the same page pixel whatever area is being drawn. Stretching each mask over its own area would leave
 // gaps in a coarser plane between shapes that meet, such as the strips of a gradient.
-Plane scaledMaskPlane(const PlaneFormat& format, const Placement& place, const PlaneScale& scale) {
+Plane scaledMaskPlane(const PlaneFormat& format, const Placement& place, const gphPlaneScale& scale) {
     const std::vector<int32_t> columns = scale.columnsOf(place.area()), rows = scale.rowsOf(place.area());
     Plane plane{.drawn = 1, .width = uint32_t(columns.size()), .height = uint32_t(rows.size())};
     const uint64_t size = format.storageSize(plane.width, plane.height);
@@ -353,7 +322,7 @@ void gphBitmap::_stencilMulti(const gphBitmap& mask, const gphBitmap& source, co
     std::vector<Scaled_t> masks;
     for (uint32_t i = 0; i < std::min(format_.planeCount, source.format_.planeCount); ++i) {
         const PlaneFormat& format = format_.planes[i];
-        const PlaneScale scale(format.sampling, format_.sampling);
+        const gphPlaneScale scale(format.sampling, format_.sampling);
         const cmnRect_t area = scale(place.area()), whole = scale(rect);
         if (area.isEmpty() || source.format_.planes[i].bits() != format.bits()) {
             continue;

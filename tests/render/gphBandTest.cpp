@@ -61,6 +61,28 @@ TEST(gphBand, RowsFollowTheBudgetAndTheDevice) {
     }
 }
 
+TEST(gphBand, PlanesOfALowerResolutionLoseNoRows) {
+    gphFormat_t format = gphFormat_t::init(kGphFormatPlanes1, {600, 600});
+    format.addPlane(gphPlaneFormatFlag::InkOnes, 8);
+    format.addPlane(gphPlaneFormatFlag::InkOnes, 8).sampling = {200, 200};
+    format.flags.set(gphFormatFlag::MixedSampling);
+    const cfgBase config;
+    for (const uint32_t rows : {0, 1, 4, 5, 6}) {
+        Out out;
+        out.answers_ = {.bandHeight = {0, rows}};
+        gphBand band(format, format, {0, 0, 30, 60}, config, out);
+        cmnRect_t rect;
+        uint32_t coarse = 0;
+        for (bool done = band.first(rect); !done; done = band.next(rect)) {
+            const gphPlane_t& last = band.plane(1);
+            coarse += last.height;
+            EXPECT_LE(size_t(last.data - band.plane(0).data) + last.stride * last.height, out.requests.at(0));
+            EXPECT_EQ(last.width, 10u);
+        }
+        EXPECT_EQ(coarse, 20u) << rows;
+    }
+}
+
 TEST(gphBand, FailuresAreRecordedAndThrown) {
     testErrorLog log;
     const cfgBase config;
