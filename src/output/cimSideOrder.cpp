@@ -61,9 +61,10 @@ public:
         : package_(package), documentTicket_(documentTicket), duplex_(cimIsDuplex(documentTicket)), result_(result) {}
 
     bool run(const cimModule& module, xpsPageQueue pages) {
+        using enum xpsPageMark;
         for (size_t position = 0; position < pages.size(); ++position) {
             const xpsPage& page = *pages[position];
-            const bool listed = !page.isBlank() || page.hasMark(xpsPageMark::FrontCover | xpsPageMark::BackCover);
+            const bool listed = !page.isBlank() || page.hasMark(FrontCover | BackCover | Interleave);
             if (listed && !describe(std::move(pages[position]), position % 2 == 1)) {
                 return false;
             }

@@ -327,6 +327,19 @@ TEST(cimSheet, SidesLandOnTheFacesThatTheModuleNames) {
     }
 }
 
+TEST(cimSheet, TheTicketsBlankSheetsStayWhenTheModuleOrdersSides) {
+    const std::string blankSheet =
+        testParameter("zel:Pages", "1") +
+        testElement("Feature", "zel:DocumentBlankSheetException1",
+                    testFeature("zel:ExceptionUsage", "zel:SpecifiedPages", testScoredRef("zel:Pages", "zel:Pages")) +
+                        testElement("Option", "zel:AfterExceptionPages") + testFeature("zel:MediaType", "psk:Red"));
+    testPrint print;
+    print.settings.featureExceptions = true;
+    print.module.options = VNO_OPTION_SIDE_ORDER;
+    ASSERT_TRUE(print.run(numberedJob(3, kTestDuplex + blankSheet))) << print.log;
+    EXPECT_EQ(sheetsOf(print), "[1/-] [] [2/3]");
+}
+
 TEST(cimSheet, ASideOrderThatMakesNoSenseIsNotTrusted) {
     const auto run = [](testRecorder::Query query) {
         testPrint print;

@@ -71,6 +71,7 @@ xpsPageQueue xpsLayoutBlankException::blankSheet(const xpsPage& page, const ptBl
     for (ptTicket* ticket : {tickets.front, tickets.back}) {
         if (ticket) {
             sides.push_back(createBlank(page.pageSize(tickets.front), ticket));
+            sides.back()->mark(xpsPageMark::Interleave);
         }
     }
     return sides;

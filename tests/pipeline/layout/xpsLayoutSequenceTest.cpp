@@ -11,8 +11,8 @@
 
 namespace {
 
-// A side reads "8+1": its pages, left to right, or "_" when blank. Then come its marks (F and B covers, I interleave,
-// L lone front), "!" when its ticket forces a front, and "/type" and "#bin" when that names them.
+// A side reads "8+1": its pages, left to right, or "_" when blank. Then come its marks (F and B covers, I inserted
+// sheets, L lone front), "!" when its ticket forces a front, and "/type" and "#bin" when that names them.
 std::string describeSide(xpsPage& page) {
     std::string text = page.isBlank() ? "_" : "";
     for (xamlNode::iterator position(page.root()); const xamlVisual* node = position.current(); position.next()) {
@@ -183,15 +183,15 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"blank sheets", 3,
          blanks("BlankSheetException1", "zel:BeforeExceptionPages", "1,2") +
              blanks("BlankSheetException2", "zel:AfterExceptionPages", "2"),
-         "_!/Red 1 _!/Red 2 _!/Red 3"},
+         "_I!/Red 1 _I!/Red 2 _I!/Red 3"},
         {"no blank sheet for a blank sheet", 2,
          blanks("BlankSheetException1", "zel:AfterExceptionPages", "0 2") +
              blanks("BlankSheetException2", "zel:AfterExceptionPages", "0 2"),
-         "1 2 _!/Red _!/Red"},
+         "1 2 _I!/Red _I!/Red"},
         {"a blank sheet, duplex", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + duplex,
-         "1 _ _!/Red _/Red 2 _"},
+         "1 _ _I!/Red _I/Red 2 _"},
         {"a blank sheet, reversed", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + reverse,
-         "2 _/Red 1"},
+         "2 _I/Red 1"},
     };
     for (const Case& c : cases) {
         const std::string copy = cmnFormat("( %s ) ", c.expected);
