@@ -1,7 +1,8 @@
 #include "pipeline/layout/xpsLayoutInserts.h"
 
 bool xpsLayoutZelCover::pagePush(std::unique_ptr<xpsPage> page) {
-    if (done_) {
+    // What is on the front cover cannot be on the back cover too.
+    if (done_ || (page->hasMark(xpsPageMark::FrontCover) && cover_.kind() != ptZelCoverKind::BlankCover)) {
         return passOn(std::move(page));
     }
     held_.push_back(std::move(page));
