@@ -39,6 +39,7 @@ void xpsLayoutChain::appendSheetStages() {
     appendIf<xpsLayoutOverlayException>(hasExceptions());
     appendIf<xpsLayoutBlankException>(hasExceptions());
     appendCover(ticket ? ticket->getCoverBack() : nullptr, xpsPageMark::BackCover);
+    appendIf<xpsLayoutPoster>(config.featurePoster());
     appendIf<xpsLayoutDuplex>(xpsIsDuplex(context()));
 }
 
@@ -51,7 +52,6 @@ void xpsLayoutChain::appendFinishingStages() {
     if (config.featureInterleaves() && interleaves && interleaves->kind() != ptInterleavesKind::NoInterleaves) {
         append<xpsLayoutInterleave>(*interleaves);
     }
-    appendIf<xpsLayoutPoster>(config.featurePoster());
     appendIf<xpsLayoutMirror>(config.featureMirrorImage() && ticket);
     appendIf<xpsLayoutBindingShift>(config.featureBindingShift() && binding && binding->isEdgeBinding());
     appendIf<xpsLayoutReverse>(IsReversed(config, ticket));

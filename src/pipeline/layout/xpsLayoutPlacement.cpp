@@ -1,5 +1,6 @@
 #include "pipeline/layout/xpsLayoutPlacement.h"
 
+#include "pipeline/layout/xpsLayoutTickets.h"
 #include "printticket/features/ptLayoutFeatures.h"
 #include "printticket/features/ptPageFeatures.h"
 #include "xaml/xamlFixedPage.h"
@@ -120,6 +121,11 @@ void xpsLayoutScale::scale(xpsPage& page, const ptTicket& ticket) const {
 bool xpsLayoutPoster::pagePush(std::unique_ptr<xpsPage> page) {
     const ptTicket* ticket = page->isBlank() ? nullptr : effectiveTicket(*page);
     const int32_t side = posterSide(ticket);
+    // A poster's sheets are put up side by side: nothing belongs on their backs.
+    if (xpsIsDuplex(context()) && !page->isBlank() && (std::exchange(afterPoster_, side != 0) || side != 0)) {
+        page->ticketSet(context().package.ticketDerive(page->ticket(), "front: ForceFrontSide",
+                                                       [](ptTicket& forced) { forced.setPageForceFrontSide(true); }));
+    }
     if (side == 0) {
         return passOn(std::move(page));
     }

@@ -25,6 +25,9 @@ class xpsLayoutPoster final : public xpsLayout {
 public:
     using xpsLayout::xpsLayout;
     bool pagePush(std::unique_ptr<xpsPage> page) override;
+
+private:
+    bool afterPoster_ = false;
 };
 
 class xpsLayoutMirror final : public xpsLayout {
