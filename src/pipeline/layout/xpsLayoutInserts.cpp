@@ -7,7 +7,7 @@ bool xpsLayoutZelCover::pagePush(std::unique_ptr<xpsPage> page) {
         return passOn(std::move(page));
     }
     held_.push_back(std::move(page));
-    const size_t wanted = cover_.kind() == ptZelCoverKind::PrintBoth ? 2 : 1;
+    const size_t wanted = cover_.kind() == ptZelCoverKind::PrintBoth && xpsIsDuplex(context()) ? 2 : 1;
     if (end_ == xpsPageMark::FrontCover) {
         done_ = held_.size() == wanted;
         return !done_ || coverEmit();
