@@ -76,8 +76,10 @@ protected:
             };
             const testOutcome got = print(job_, &moment);
             EXPECT_EQ(got.firstEvent, "");
-            EXPECT_TRUE(expected_.data.starts_with(got.data)) << "an error page, or a wrong one";
-            EXPECT_TRUE(!moment.struck() || got.data.size() <= writtenThen + slack) << got.data.size() - writtenThen;
+            // The module completes its image in white.
+            const auto drawn = std::string_view(got.data).substr(0, got.data.find_last_not_of('\xFF') + 1);
+            EXPECT_TRUE(expected_.data.starts_with(drawn)) << "an error page, or a wrong one";
+            EXPECT_TRUE(!moment.struck() || drawn.size() <= writtenThen + slack) << drawn.size() - writtenThen;
             EXPECT_TRUE(!got.succeeded || got.data == expected_.data);
         });
     }
