@@ -1,10 +1,9 @@
 #include "pipeline/layout/xpsLayoutInserts.h"
 
 bool xpsLayoutZelCover::pagePush(std::unique_ptr<xpsPage> page) {
-    // What is on the front cover, or a blank sheet that has been put in, is not for the back cover.
-    const bool foreign = page->hasMark(xpsPageMark::FrontCover | xpsPageMark::Interleave);
-    if (done_ || (foreign && cover_.kind() != ptZelCoverKind::BlankCover)) {
-        return passOn(std::move(page));
+    // What is on the front cover cannot be on the back cover too.
+    if (done_ || (page->hasMark(xpsPageMark::FrontCover) && cover_.kind() != ptZelCoverKind::BlankCover)) {
+        return passOn(held_) && passOn(std::move(page));
     }
     held_.push_back(std::move(page));
     const size_t wanted = cover_.kind() == ptZelCoverKind::PrintBoth && xpsIsDuplex(context()) ? 2 : 1;

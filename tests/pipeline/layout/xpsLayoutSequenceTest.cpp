@@ -195,9 +195,10 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
          blanks("BlankSheetException1", "zel:AfterExceptionPages", "0 2") +
              blanks("BlankSheetException2", "zel:AfterExceptionPages", "0 2"),
          "1 2 _I!/Red _I!/Red"},
-        {"a blank sheet is no cover", 2,
-         blanks("BlankSheetException1", "zel:AfterExceptionPages", "2") + sheets("CoverBack", "PrintFront"),
-         "1 _I!/Red 2B!/Card#2"},
+        {"blank sheets between covers", 3,
+         blanks("BlankSheetException1", "zel:BeforeExceptionPages", "1,2") + sheets("CoverFront", "PrintFront") +
+             sheets("CoverBack", "PrintFront"),
+         "_I!/Red#2 1F!/Card#2 _I!/Red 2 3B!/Card#2"},
         {"a blank sheet, duplex", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + duplex,
          "1 _ _I!/Red _I/Red 2 _"},
         {"a blank sheet, reversed", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + reverse,
