@@ -389,11 +389,11 @@ bool cimOut::sideBlank(const xpsPage& page, const ptTicket* ticket) {
 
 bool cimOut::emulateBlankSide(const xpsPage& page, const ptTicket* ticket) {
     cmnRect_t rect;
+    pageQuery();  // as before a drawn side, for the bands' size
     if (!sideBegin(page, ticket, false, rect)) {
         return false;
     }
     if (!capsBandSkip()) {
-        pageQuery();  // for the band's size
         gphBand band(media_.planes1, media_.planes2, rect, settings_, *this);
         band.useOutputFormat();
         for (bool done = band.first(rect); !done; done = band.next(rect)) {
