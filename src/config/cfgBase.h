@@ -117,7 +117,6 @@ public:
     bool featureOverlays() const { return settings_.featureOverlays; }
     bool featurePageCopyCount() const { return settings_.featurePageCopyCount; }
     bool featurePageOrder() const { return settings_.featurePageOrder; }
-    bool featurePageRanges() const { return settings_.featurePageRanges; }
     bool featurePoster() const { return settings_.featurePoster; }
     bool featureScaling() const { return settings_.featureScaling; }
     bool featureWatermarks() const { return settings_.featureWatermarks; }

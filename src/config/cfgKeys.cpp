@@ -28,7 +28,6 @@ constexpr cfgKey_t kFeatures[] = {
     {u"Overlays", u"Enable", cfgSwitch<&S::featureOverlays>},
     {u"PageCopyCount", u"Enable", cfgSwitch<&S::featurePageCopyCount>},
     {u"PageOrder", u"Enable", cfgSwitch<&S::featurePageOrder>},
-    {u"PageRanges", u"Enable", cfgSwitch<&S::featurePageRanges>},
     {u"Poster", u"Enable", cfgSwitch<&S::featurePoster>},
     {u"Scaling", u"Enable", cfgSwitch<&S::featureScaling>},
     {u"Watermarks", u"Enable", cfgSwitch<&S::featureWatermarks>},

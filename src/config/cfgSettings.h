@@ -41,7 +41,6 @@ struct cfgSettings_t {
     bool featureOverlays = false;
     bool featurePageCopyCount = false;
     bool featurePageOrder = false;
-    bool featurePageRanges = false;
     bool featurePoster = false;
     bool featureScaling = false;
     bool featureWatermarks = false;

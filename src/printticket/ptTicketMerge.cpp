@@ -23,7 +23,6 @@ struct Withheld {
     ptFeatureId id;
 };
 constexpr Withheld kWithheld[] = {
-    {&cfgSettings_t::featurePageRanges, DocumentPageRanges},
     {&cfgSettings_t::featureDocCollate, DocumentCollate},
     {&cfgSettings_t::featureJobCollate, JobCollateAllDocuments},
     {&cfgSettings_t::featureDocCopyCount, DocumentCopiesAllPages},
@@ -114,6 +113,7 @@ void ptTicket::_withhold(ptFeatureId id) {
 
 void ptTicket::_filter(const cfgBase& settings) {
     _bindingsFilter(settings);
+    _withhold(DocumentPageRanges);
     for (const auto& [setting, id] : kWithheld) {
         if (settings.settings().*setting) {
             // A copy count that some other node refers to stays in the ticket: it must not be applied twice.

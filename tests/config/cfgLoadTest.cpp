@@ -52,7 +52,7 @@ std::string each(std::string_view format, std::initializer_list<const char*> wor
 TEST(cfgLoad, BothKindsOfFileGiveTheSameSettings) {
     const auto features = {"BindingShift", "Booklet",      "DocCollate",  "DocCopyCount", "Exceptions", "Interleaves",
                            "JobCollate",   "JobCopyCount", "MirrorImage", "NUp",          "Overlays",   "PageCopyCount",
-                           "PageOrder",    "PageRanges",   "Poster",      "Scaling",      "Watermarks", "ZelCovers"};
+                           "PageOrder",    "Poster",       "Scaling",     "Watermarks",   "ZelCovers"};
     const auto options = {"ObeyDiscards", "CollectInsets", "ErrorPages", "CheckZipIntegrity"};
     const auto xpsOptions = {"NoOrient", "NoEmptyRels", "FormattedXml"};
     const auto workarounds = {"ManualVertPos", "ConvertCFFToType1", "FlattenJpeg", "NoBitmasks"};

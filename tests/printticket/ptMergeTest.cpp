@@ -81,17 +81,16 @@ TEST_F(ptTicketTest, TheDeviceGetsWhatTheFilterDoesNotDoItself) {
     const std::string stitched = binding("psk:JobBindAllDocuments", "psk:EdgeStitchTop", "psk:JobGutter");
     const std::string landscape = testFeature("psk:PageOrientation", "psk:Landscape");
     const std::string counter = testFeature("zel:PageVendor", "", testScoredRef("zel:Count", "psk:PageCopies"));
-    const std::string content = gutters + testParameter("psk:DocumentPageRanges", "2") +
-                                testParameter("psk:PageScale", 50) + testParameter("psk:PageCopies", 3) + counter +
-                                binding("psk:DocumentBinding", "psk:BindLeft", "psk:DocumentGutter") + stitched +
-                                landscape + scaling() + exception(1);
-    ptTicket* untouched = read(content);
+    const std::string ranges = testParameter("psk:DocumentPageRanges", "2");
+    const std::string content = gutters + testParameter("psk:PageScale", 50) + testParameter("psk:PageCopies", 3) +
+                                counter + binding("psk:DocumentBinding", "psk:BindLeft", "psk:DocumentGutter") +
+                                stitched + landscape + scaling() + exception(1);
+    ptTicket* untouched = read(ranges + content);
     ptTicket* device = untouched->deviceFilter(settings);
     expectWritten(device, content);
 
     cfgSettings_t& s = settings.settings();
-    s.featureBindingShift = s.featureBooklet = s.featurePageRanges = s.featureScaling = s.featurePageCopyCount =
-        s.featureExceptions = true;
+    s.featureBindingShift = s.featureBooklet = s.featureScaling = s.featurePageCopyCount = s.featureExceptions = true;
     EXPECT_EQ(untouched->deviceFilter(settings), device);
 
     ptTicket* ticket = read(content);

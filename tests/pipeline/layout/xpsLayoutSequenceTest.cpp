@@ -79,7 +79,7 @@ std::string run(const Case& c, int copies) {
     testJobRun run(job);
     cfgSettings_t& s = run.config.settings();
     s.featureBooklet = s.featureDocCollate = s.featureExceptions = s.featureInterleaves = s.featureNUp = true;
-    s.featurePageOrder = s.featurePageRanges = s.featurePoster = s.featureZelCovers = true;
+    s.featurePageOrder = s.featurePoster = s.featureZelCovers = true;
     Consumer consumer(c.device);
     EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
     return consumer.calls;
