@@ -1,7 +1,7 @@
 // The module's start, and the job's structure as the module is told of it.
 #include "output/cimOut.h"
 
-#include "common/cmnException.h"
+#include "common/cmnErrorLog.h"
 #include "common/cmnProgress.h"
 #include "output/cimMedia.h"
 #include "output/cimSideOrder.h"
@@ -47,9 +47,14 @@ private:
     std::optional<cmnStringA> text_;
 };
 
-bool needs16BitEntries(const VnoMediaFormat_t& answer) {
-    return (answer.flags & VNO_MEDIA_FORMAT1 && answer.format1.flags & VNO_FORMAT_16BIT) ||
-           (answer.flags & VNO_MEDIA_FORMAT2 && answer.format2.flags & VNO_FORMAT_16BIT);
+// The renderer fills the channels of the format's colour space and no others. Only the module knows a space without a
+// name; it gets 24-bit RGB unless it converts images itself.
+bool isDrawable(const VnoRasterFormat_t& format, const VnoModuleTable& table) {
+    const bool wide = format.flags & VNO_FORMAT_16BIT, gray = format.flags & VNO_FORMAT_SGRAY;
+    const bool rgb = format.flags & (VNO_FORMAT_SRGB | VNO_FORMAT_SBGR);
+    const bool converts = table.imageConvert || table.imageConvertCmm;
+    return (!wide || (table.colorConvertCmm && table.textureColorEx && table.textureImageEx)) &&
+           ((converts && !rgb && !gray) || format.bitsPerPixel == (gray && !rgb ? 1u : 3u) * (wide ? 16 : 8));
 }
 
 VnoRect_t toRecord(const cmnRect_t& rect) { return {rect.left, rect.top, rect.right, rect.bottom}; }
@@ -256,9 +261,17 @@ bool cimOut::negotiateMedia(uint32_t code, VnoMediaRequest_t request, const xpsP
         return false;
     }
     const auto media = cimMediaFormat(request, answer, page, ticket);
-    const bool has16BitEntries = table().colorConvertCmm && table().textureColorEx && table().textureImageEx;
-    if (!media || (needs16BitEntries(answer) && !has16BitEntries)) {
+    if (!media) {
         return fail(gphOutError::Unspecified);
+    }
+    for (const auto& [present, format] :
+         {std::pair(VNO_MEDIA_FORMAT1, &answer.format1), std::pair(VNO_MEDIA_FORMAT2, &answer.format2)}) {
+        if (answer.flags & present && !isDrawable(*format, table())) {
+            cmnErrorLog::Record(cmnErrorCategory::Filter, cmnErrorCode::Unsupported, "cimOut::mediaQuery",
+                                "The output module asks for a raster format that cannot be drawn; flags: %u, bpp: %u",
+                                format->flags, format->bitsPerPixel);
+            return fail(gphOutError::Unspecified);
+        }
     }
     media_ = *media;
     return succeed();

@@ -281,6 +281,19 @@ TEST(cimSheet, AnUnusableMediaAnswerIsRefused) {
     }
 }
 
+TEST(cimSheet, ARasterFormatThatCannotBeDrawnIsRefusedByName) {
+    for (const auto& [flags, bitsPerPixel] : {std::pair(VNO_FORMAT_SBGR, 32u), std::pair(VNO_FORMAT_SGRAY, 24u),
+                                              std::pair(VNO_FORMAT_SRGB | VNO_FORMAT_16BIT, 48u), std::pair(0u, 32u)}) {
+        testPrint print;
+        print.module.media = [&](VnoMediaFormat_t& media) {
+            media.format1 = testRasterFormat(1, flags, bitsPerPixel, 1, uint8_t(bitsPerPixel));
+        };
+        EXPECT_FALSE(print.run(testJob("x")));
+        EXPECT_THAT(print.log, HasSubstr(cmnFormat("a raster format that cannot be drawn; flags: %u, bpp: %u", flags,
+                                                   bitsPerPixel)));
+    }
+}
+
 TEST(cimSheet, TheModuleMayReorderRepeatDropAndChangeSides) {
     using List = std::vector<VnoSideOrderEntry_t>;
     testPrint print;
