@@ -35,7 +35,8 @@ gphImageRecord::gphImageRecord(const gphBitmap& image, uint32_t formatValue) : i
 
 gphImageRecord gphImageRecord::forWriting(gphBitmap& image, uint32_t formatValue, const gphBitmap& source) {
     gphPlane_t& plane = image.plane(0);
-    plane.beginOverwriting(image.format().planes[0], source.plane(0).bounds());
+    plane.erase(image.format().planes[0]);
+    plane.beginDrawing(image.format().planes[0]);
     plane.flags.set(gphPlaneFlag::Premultiplied, source.plane(0).isPremultiplied());
     return {image, formatValue};
 }

@@ -13,7 +13,7 @@ class gphImageRecord {
 public:
     // An image to be read.
     gphImageRecord(const gphBitmap& image, uint32_t formatValue);
-    // An image whose colour plane is about to be written whole, from `source`.
+    // An image whose colour plane is about to be written from `source`. What the writer leaves out stays erased.
     static gphImageRecord forWriting(gphBitmap& image, uint32_t formatValue, const gphBitmap& source);
 
     // Adds the tag plane as the second plane; false when the image has none.

@@ -1,7 +1,10 @@
+#include <malloc.h>
+
 #include <bit>
 #include <random>
 
 #include "common/cmnByteView.h"
+#include "common/cmnOwnership.h"
 #include "testImageJob.h"
 
 namespace {
@@ -96,28 +99,46 @@ TEST(GphImage, LayoutWithoutAConverterKeepsItsHeaderButFailsToDraw) {
     }
 }
 
-TEST(GphImage, DamagedFileIsDrawnOrRecorded) {
-    const testRaster indices = testRaster::noise(9, 7, 1, 4);
+// A JPEG strip that is narrower than the TIFF file says.
+testOctets narrowStripTiff(const testRaster& raster) {
+    constexpr int kJpeg = 7;
+    testOctets file = testTiff{raster, 2, kJpeg, raster.height}.bytes();
+    const testOctets frame{0xFF, 0xC0, 0, 17, 8, 0, uint8_t(raster.height), 0};
+    *(std::ranges::search(file, frame).end()) = 8;
+    return file;
+}
+
+// Each file is drawn over memory that held one thing and then another: what a decoder leaves out must not show.
+TEST(GphImage, DamagedFileIsDrawnTheSameTwiceOrRecorded) {
+    constexpr int kWidth = 200, kHeight = 24;
+    const auto noise = [](int channels, int depth) { return testRaster::noise(kWidth, kHeight, channels, depth); };
     const testOctets files[] = {
-        testPng{indices, testOctets(9), {{"tRNS", {0, 9}}, iccp("RGB ")}, true}.bytes(),
-        testPng{testRaster::noise(9, 7, 3, 16), {}, {{"tRNS", testOctets(6)}}}.bytes(),
-        testJpeg{testRaster::noise(9, 7, 3, 8)}.bytes(),
-        testTiff{indices, 3, 1, 2, {}, std::vector<uint16_t>(48)}.bytes(),
-        testTiff{testRaster::noise(9, 7, 2, 8), 0, 5, 2, {1}}.bytes(),
+        testPng{noise(1, 4), testOctets(9), {{"tRNS", {0, 9}}, iccp("RGB ")}, true}.bytes(),
+        testPng{noise(3, 16), {}, {{"tRNS", testOctets(6)}}}.bytes(),
+        testJpeg{noise(3, 8)}.bytes(),
+        testTiff{noise(1, 4), 3, 1, 2, {}, std::vector<uint16_t>(48)}.bytes(),
+        testTiff{noise(2, 8), 0, 5, 2, {1}}.bytes(),
+        testTiff{noise(1, 1), 0, 4, 9}.bytes(),
+        narrowStripTiff(noise(3, 8)),
     };
     std::mt19937 random(1);
     for (int round = 0; round < 500; ++round) {
-        testOctets file = files[round % 5];
+        testOctets file = files[size_t(round) % std::size(files)];
         for (int i = 0; i < 2; ++i) {
             file[12 + random() % (file.size() - 12)] = uint8_t(random() % (i ? 256 : 17));
         }
-        testImageJob job(round % 2 ? 1 : 1 << 20);
-        gphImage& image = job.open(file);
-        const gphFormat_t format = gphFormat_t::init(round % 3 ? kGphFormatRgbAlpha : kGphFormatRgb);
-        const cmnRectF_t box{0, 0, 9, 7};
-        if (!job.create(image, {box, box, {0, 2, -1, 0, 9, 0}, format, {0, 0, 99, 99}})) {
-            ASSERT_FALSE(job.job.log.events().empty()) << "round " << round;
-        }
+        const auto drawOver = [&](int filler) {
+            mallopt(M_PERTURB, filler);
+            const cmnScopeExit restore([] { mallopt(M_PERTURB, 0); });
+            testImageJob job(round % 2 ? 1 : 1 << 20);
+            const gphFormat_t format = gphFormat_t::init(round % 3 ? kGphFormatRgbAlpha : kGphFormatRgb);
+            const cmnRectF_t box{0, 0, kWidth, kHeight};
+            const gphImageTransformedRef image =
+                job.create(job.open(file), {box, box, {0, 2, -1, 0, kHeight, 0}, format, {0, 0, 999, 999}});
+            EXPECT_TRUE(image || !job.job.log.events().empty()) << "round " << round;
+            return image ? testImagePixels(*image).values : Values();
+        };
+        ASSERT_TRUE(drawOver(0x55) == drawOver(0xAA)) << "round " << round;
     }
 }
 

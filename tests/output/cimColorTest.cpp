@@ -1,4 +1,7 @@
+#include <malloc.h>
 #include "platform/palResource.h"
+
+#include "common/cmnOwnership.h"
 #include "testPrint.h"
 
 using testing::ElementsAre;
@@ -166,6 +169,17 @@ TEST(cimColor, AnErasurePlaneOfAnImageHasAValue) {
     });
     ASSERT_TRUE(print.run(testPackage().page(testPortrait(kOpaqueAndBlended)))) << print.log;
     EXPECT_EQ(inkedColumns(print.module.sides.at(0), 24, 0), ".....######################################.....");
+}
+
+TEST(cimColor, PixelsThatAConversionLeavesOutAreErased) {
+    testPrint print;
+    Inkjet::install(print.module, [](VnoModuleTable& table) {
+        table.imageConvert = [](void*, uint8_t, const VnoBand_t*, VnoBand_t*) { return VNO_ERR_SUCCESS; };
+    });
+    mallopt(M_PERTURB, 0x55);
+    const cmnScopeExit restore([] { mallopt(M_PERTURB, 0); });
+    ASSERT_TRUE(print.run(testPackage().page(testPortrait(kOpaqueAndBlended)))) << print.log;
+    EXPECT_EQ(inkedColumns(print.module.sides.at(0), 24, 0), std::string(48, '.'));
 }
 
 TEST(cimColor, ATextureThatCannotBeTrustedOrMadeFailsThePage) {

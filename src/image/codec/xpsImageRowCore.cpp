@@ -34,6 +34,23 @@ void xpsImageRowCore::spendOnRows(const xpsImageRowReader& reader, int32_t count
     cmnSpend(cmnPrice::Byte, rows * reader.work(rowBytes));
 }
 
+// The rows are cleared first: of a damaged file a library may decode only some of a row, and call that success.
+bool xpsImageRowCore::readRows(xpsImageRowReader& reader, int32_t first, int32_t count, uint8_t* rows,
+                               size_t stride) const {
+    constexpr int32_t kRowsAtOnce = 16;  // so that they stay in the processor's cache
+    for (int32_t done = 0; done < count; done += kRowsAtOnce) {
+        const int32_t batch = std::min(kRowsAtOnce, count - done);
+        uint8_t* const top = rows + size_t(done) * stride;
+        for (int32_t i = 0; i < batch; ++i) {
+            std::memset(top + size_t(i) * stride, 0, rowBytes());
+        }
+        if (!reader.readRows(first + done, batch, top, stride)) {
+            return false;
+        }
+    }
+    return true;
+}
+
 int32_t xpsImageRowCore::recentCapacity() const {
     return int32_t(std::clamp<size_t>(kRecentBytes / rowBytes(), 1, size_t(info().size.height)));
 }
@@ -59,7 +76,7 @@ const uint8_t* xpsImageRowCore::recentRow(int32_t row) {
     }
     const auto slot = [&](int32_t y) { return recent_.get() + size_t(y % capacity) * rowBytes(); };
     for (; nextRow_ <= row; ++nextRow_) {
-        if (!reader_->readRows(nextRow_, 1, slot(nextRow_), rowBytes())) {
+        if (!readRows(*reader_, nextRow_, 1, slot(nextRow_), rowBytes())) {
             return nullptr;
         }
     }
@@ -126,7 +143,7 @@ bool xpsImageRowCore::decodeRows(xpsImage& part, const cmnRect_t& window, const 
     const int32_t directEnd = count != rowBytes() ? 0 : toTheEnd ? window.bottom : window.bottom - recentCapacity();
     for (int32_t y = window.top; y < window.bottom;) {
         if (y == nextRow_ && y < directEnd) {
-            if (!reader_->readRows(y, directEnd - y, pixels.row(y - window.top), pixels.stride)) {
+            if (!readRows(*reader_, y, directEnd - y, pixels.row(y - window.top), pixels.stride)) {
                 return false;
             }
             y = oldestRow_ = nextRow_ = directEnd;
@@ -153,7 +170,7 @@ bool xpsImageRowCore::scanRows(xpsImage& part, uint8_t* row, const xpsImageRowCa
     claim.set(part, kClaim, reader->memory());
     for (int32_t y = 0; y < info().size.height; ++y) {
         spendOnRows(*reader, 1, rowBytes());
-        if (!reader->readRows(y, 1, row, rowBytes())) {
+        if (!readRows(*reader, y, 1, row, rowBytes())) {
             return false;
         }
         if (!callback(y)) {

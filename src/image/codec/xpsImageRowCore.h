@@ -55,6 +55,7 @@ protected:
 
 private:
     void closeReader() noexcept;
+    bool readRows(xpsImageRowReader& reader, int32_t first, int32_t count, uint8_t* rows, size_t stride) const;
     void claimRoom(xpsImage& part);
     bool resumeAt(xpsImage& part, int32_t row);
     // Decodes up to the row, unless it is among the recent ones. Null on failure.
