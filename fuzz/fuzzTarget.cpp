@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 std::span<const fuzzTarget* const> fuzzTargets() {
-    static const fuzzTarget* const kAll[] = {&kFuzzPackage, &kFuzzPage,  &kFuzzTicket, &kFuzzTrueType,
-                                             &kFuzzCff,     &kFuzzType1, &kFuzzPng,    &kFuzzJpeg,
-                                             &kFuzzTiff,    &kFuzzIcc,   &kFuzzWcs,    &kFuzzScreens};
+    static const fuzzTarget* const kAll[] = {&kFuzzPackage, &kFuzzPage, &kFuzzTicket, &kFuzzTrueType, &kFuzzCff,
+                                             &kFuzzType1,   &kFuzzPng,  &kFuzzJpeg,   &kFuzzTiff,     &kFuzzHdPhoto,
+                                             &kFuzzIcc,     &kFuzzWcs,  &kFuzzScreens};
     return kAll;
 }
 

@@ -27,7 +27,7 @@ struct fuzzTarget {
 
 extern const fuzzTarget kFuzzPackage, kFuzzPage, kFuzzTicket;
 extern const fuzzTarget kFuzzTrueType, kFuzzCff, kFuzzType1;
-extern const fuzzTarget kFuzzPng, kFuzzJpeg, kFuzzTiff;
+extern const fuzzTarget kFuzzPng, kFuzzJpeg, kFuzzTiff, kFuzzHdPhoto;
 extern const fuzzTarget kFuzzIcc, kFuzzWcs, kFuzzScreens;
 
 std::span<const fuzzTarget* const> fuzzTargets();

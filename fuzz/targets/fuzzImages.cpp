@@ -7,10 +7,6 @@
 namespace {
 
 bool print(const std::string& name, fuzzInput input) {
-    // jxrlib does not survive damaged pixel data.
-    if (fuzzText(input).starts_with("II\xBC")) {
-        return false;
-    }
     const std::string mask = cmnFormat(
         "<Path Fill='#0000FF' Data='M 0,0 H 20 V 20 Z'><Path.OpacityMask><ImageBrush ImageSource='%s' "
         "Viewbox='1,1,900,900' Viewport='0,0,20,20' ViewboxUnits='Absolute' ViewportUnits='Absolute'/>"
@@ -101,8 +97,15 @@ fuzzSeeds tiffSeeds() {
     return seeds;
 }
 
+fuzzSeeds hdPhotoSeeds() {
+    return {testWmp{.raster = noise(3, 8), .profile = grayProfile()}.bytes(),
+            testWmp{noise(4, 8), 0x0F, testWmp::Alpha::Planar}.bytes(),
+            testWmp{noise(4, 8), 0x0F, testWmp::Alpha::Interleaved}.bytes(), testWmp{noise(1, 1), 0x05}.bytes()};
+}
+
 }  // namespace
 
 const fuzzTarget kFuzzPng{"png", [](fuzzInput input) { return print("/i.png", input); }, pngSeeds};
 const fuzzTarget kFuzzJpeg{"jpeg", [](fuzzInput input) { return print("/i.jpg", input); }, jpegSeeds};
 const fuzzTarget kFuzzTiff{"tiff", [](fuzzInput input) { return print("/i.tif", input); }, tiffSeeds};
+const fuzzTarget kFuzzHdPhoto{"hdphoto", [](fuzzInput input) { return print("/i.wdp", input); }, hdPhotoSeeds};

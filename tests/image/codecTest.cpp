@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "common/cmnByteView.h"
 #include "image/codec/xpsImage.h"
 #include "support/image/testImageFiles.h"
 #include "support/package/testOpenPackage.h"
@@ -252,6 +253,36 @@ TEST_F(Codec, HdPhotoWithoutItsAlphaIsOpaque) {
         raster.samples[i] = 255;
     }
     expectPixels(file, raster);
+}
+
+// Adds an entry to the directory of an HD Photo file, in a copy at its end.
+testOctets withEntry(testOctets file, uint16_t tag, uint16_t type, uint32_t count, uint32_t value) {
+    const auto number = [](uint64_t n, size_t bytes) {
+        testOctets octets;
+        for (; octets.size() < bytes; n >>= 8) {
+            octets.push_back(uint8_t(n));
+        }
+        return octets;
+    };
+    const cmnByteView old(file);
+    const uint32_t start = old.u32le(4), entries = old.u16le(start);
+    const cmnByteView before = old.sub(start + 2, entries * 12);
+    const testOctets directory = number(entries + 1, 2) + number(tag, 2) + number(type, 2) + number(count, 4) +
+                                 number(value, 4) + testOctets(before.begin(), before.end()) + number(0, 4);
+    return patched(file, 4, number(file.size(), 4)) + directory;
+}
+
+TEST_F(Codec, HdPhotoPrintsWhateverItsOtherEntriesSay) {
+    constexpr uint16_t kSoftware = 0x131, kExif = 0x8769, kOrientation = 0xBC02, kByte = 1, kText = 2, kLong = 4;
+    const testRaster raster = testRaster::noise(27, 25, 3, 8);
+    const testOctets file = testWmp{raster}.bytes();
+    const std::array<uint32_t, 4> entries[] = {{kSoftware, kText, 9, 100},        {kSoftware, kText, 1 << 30, 100},
+                                               {kSoftware, kLong, 0, UINT32_MAX}, {kExif, kByte, 5, 1},
+                                               {kOrientation, kLong, 1, 255},     {0xFFFF, 0xFFFF, 1, 0}};
+    for (const auto& [tag, type, count, value] : entries) {
+        EXPECT_EQ(decode(open(withEntry(file, uint16_t(tag), uint16_t(type), count, value))), raster.bytes())
+            << tag << " " << job.log.text();
+    }
 }
 
 TEST_F(Codec, AlphaCheckDeliversRowsUntilToldToStop) {

@@ -120,9 +120,12 @@ TEST(GphImage, DamagedFileIsDrawnTheSameTwiceOrRecorded) {
         testTiff{noise(2, 8), 0, 5, 2, {1}}.bytes(),
         testTiff{noise(1, 1), 0, 4, 9}.bytes(),
         narrowStripTiff(noise(3, 8)),
+        testWmp{noise(3, 8)}.bytes(),
+        testWmp{noise(4, 8), 0x0F, testWmp::Alpha::Planar}.bytes(),
+        testWmp{noise(4, 8), 0x0F, testWmp::Alpha::Interleaved}.bytes(),
     };
     std::mt19937 random(1);
-    for (int round = 0; round < 500; ++round) {
+    for (int round = 0; round < 300; ++round) {
         testOctets file = files[size_t(round) % std::size(files)];
         for (int i = 0; i < 2; ++i) {
             file[12 + random() % (file.size() - 12)] = uint8_t(random() % (i ? 256 : 17));

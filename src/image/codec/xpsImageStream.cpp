@@ -21,37 +21,28 @@ std::shared_ptr<xpsImageStream> xpsImageStream::Open(xpsImage& part) {
     return file ? std::make_shared<xpsImageStream>(std::move(file), part) : nullptr;
 }
 
-void xpsImageStream::settle() { cmnWorkMeter::Spend(std::exchange(owed_, 0)); }
-
-void xpsImageStream::owe(cmnPrice price, uint64_t count) {
-    owed_ += uint64_t(price) * count;
-    if (!deferred_) {
-        settle();
-    }
-}
-
 // In pieces, since what is there to be paid for is known only afterwards.
 bool xpsImageStream::read(void* buffer, size_t length, size_t& got) {
     constexpr size_t kPieceBytes = 256 << 10;
     const uint64_t earlier = inflated(part_);
     const bool succeeded = file_->read(buffer, std::min(length, kPieceBytes), got);
     bytesRead_ += got;
-    owe(price_, got);
-    owe(cmnPrice::Byte, inflated(part_) - earlier);
+    cmnSpend(price_, got);
+    cmnSpend(cmnPrice::Byte, inflated(part_) - earlier);
     return succeeded || failLike(*file_);
 }
 
 int64_t xpsImageStream::seek(int64_t offset, cmnSeekOrigin origin) {
     const uint64_t before = tell(), earlier = inflated(part_);
     const int64_t position = [&] {
-        // What a seek inflates is owed below, where that cannot interrupt a library.
+        // What this inflates is paid for below.
         const cmnWorkMeter unlimited({UINT64_MAX});
         return file_->seek(offset, origin);
     }();
     if (position < 0) {
         failLike(*file_);
     }
-    owe(cmnPrice::Jump, tell() != before);
-    owe(cmnPrice::Byte, inflated(part_) - earlier);
+    cmnSpend(cmnPrice::Jump, tell() != before);
+    cmnSpend(cmnPrice::Byte, inflated(part_) - earlier);
     return position;
 }

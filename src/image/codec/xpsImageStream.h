@@ -17,9 +17,6 @@ public:
     const xpsImage& part() const { return part_; }
     // Of a byte of the file: at first that of a header, which also bounds the memory of what a library keeps of it.
     void setPrice(cmnPrice price) { price_ = price; }
-    // For a library that must not fail in the middle of a call: from now on it is paid only by settle().
-    void defer() { deferred_ = true; }
-    void settle();
     uint64_t bytesRead() const { return bytesRead_; }
 
     bool read(void* buffer, size_t length, size_t& got) override;
@@ -28,11 +25,8 @@ public:
     bool sizeGet(uint64_t& size) override { return file_->sizeGet(size); }
 
 private:
-    void owe(cmnPrice price, uint64_t count);
-
     cmnStreamRef file_;
     const xpsImage& part_;
     cmnPrice price_ = cmnPrice::CodedByte;
-    uint64_t bytesRead_ = 0, owed_ = 0;
-    bool deferred_ = false;
+    uint64_t bytesRead_ = 0;
 };

@@ -4,32 +4,35 @@
 #include <cstring>
 
 #include "image/codec/xpsWmpDecoder.h"
+#include "image/codec/xpsWmpDirectory.h"
 #include "kernels/planes/cvtSamples.h"
+#include "platform/palChild.h"
 
 namespace {
 
 constexpr xpsImageCodec_t kCodec{opcPartType_t::HdPhoto, "wmp", "%ls: Failed to get image stream",
                                  XPS_IMAGE_FUNCTIONS(xpsImageWmp)};
 
-// The decoder keeps the stream.
-std::unique_ptr<xpsWmpDecoder> readInfo(cmnStreamRef stream, const xpsImage& part) {
-    uint64_t size = 0;
-    std::unique_ptr<xpsWmpDecoder> decoder;
-    if (stream->sizeGet(size)) {
-        decoder = xpsWmpDecoder::open(size, [stream](uint64_t position, void* buffer, size_t count) {
-            try {
-                return (stream->tell() == position || stream->seekTo(position)) && stream->readExact(buffer, count);
-            } catch (const std::exception& exception) {
-                cmnErrorLog::RecordCaught(cmnErrorCategory::Image, kCodec.decode, exception);
-                return false;
-            }
-        });
-    }
-    if (!decoder) {
+xpsWmpDirectory_t readInfo(cmnStream& stream, const xpsImage& part) {
+    const std::optional<xpsWmpDirectory_t> directory = xpsWmpDirectory_t::Read(stream);
+    if (!directory) {
         xpsImageThrow(cmnErrorCode::Failure, "xpsImageWmp::readInfo", "%ls: Failed to query the image properties",
                       part.name());
     }
-    return decoder;
+    return *directory;
+}
+
+// Empty on failure. It takes memory only as the bytes come, since a member of an archive can claim any size.
+std::vector<uint8_t> readBytes(cmnStream& stream, uint64_t offset, uint64_t count) {
+    constexpr uint64_t kPieceBytes = 1 << 20;
+    std::vector<uint8_t> bytes;
+    bool succeeded = stream.seekTo(offset);
+    while (succeeded && bytes.size() < count) {
+        const size_t before = bytes.size();
+        bytes.resize(std::min(before + kPieceBytes, count));
+        succeeded = stream.readExact(&bytes[before], bytes.size() - before);
+    }
+    return succeeded ? std::move(bytes) : std::vector<uint8_t>();
 }
 
 // For a file whose pixel format has an alpha channel that it does not store.
@@ -47,48 +50,62 @@ void fillOpaque(const xpsImageFormat_t& format, const xpsImageBuffer_t& pixels, 
     }
 }
 
-// The library delivers bands of rows, from the top.
+// The pixels come from a child process, which decodes ahead.
 class Reader final : public xpsImageRowReader {
 public:
     Reader(const std::shared_ptr<xpsImageStream>& source, const xpsImageInfo_t& info, bool forAlphaCheck)
         : xpsImageRowReader(source),
-          decoder_(readInfo(source, source->part())),
           info_(info),
           rowBytes_(info.format.rowBytes(info.size.width)),
           forAlphaCheck_(forAlphaCheck) {
-        require(decoder_->select(info.format.bitsPerPixel));
-        // The library does not survive data that breaks off, so what it reads is paid for between bands.
-        stream().defer();
-        stream().setPrice(cmnPrice::PackedByte);  // it reads far ahead in every tile
+        source->setPrice(cmnPrice::PackedByte);  // the rest is paid for with the samples
+        startDecoder();
     }
 
     uint64_t work(uint64_t) const override { return 0; }
-    uint64_t memory() const override { return decoder_->memory() + kBandRows * rowBytes_; }
+    uint64_t memory() const override { return start_.memory + fileBytes_ + kProcessMemory; }
 
     bool readRows(int32_t first, int32_t count, uint8_t* rows, size_t stride) override {
-        for (int32_t y = first; y < first + count; ++y, rows += stride) {
-            if (y % kBandRows == 0) {
-                readBand(y);
+        for (int32_t i = 0; i < count; ++i) {
+            if ((first + i) % kWmpBandRows == 0) {
+                cmnSpend(cmnPrice::Byte, cost(kWmpBandRows));
             }
-            std::memcpy(rows, band_.data() + size_t(y % kBandRows) * rowBytes_, rowBytes_);
+            require(child_->read(rows + size_t(i) * stride, rowBytes_));
+        }
+        if (info_.format.hasAlphaChannel() && !start_.storesAlpha) {
+            fillOpaque(info_.format, {rows, size_t(count) * stride, stride}, {info_.size.width, count});
         }
         return true;
     }
 
 private:
-    static constexpr int32_t kBandRows = xpsWmpDecoder::kBandRows;
-    static constexpr uint64_t kBytesPerSample = 4;  // that decoding one costs as much as
+    // What this process writes to while it has a child is kept for that as it was.
+    static constexpr uint64_t kProcessMemory = 8 << 20;
 
-    void readBand(int32_t top) {
-        const pixSize_t size{info_.size.width, std::min(kBandRows, info_.size.height - top)};
-        stream().settle();
-        cmnSpend(cmnPrice::Byte, uint64_t(size.width) * kBandRows * info_.format.channels * kBytesPerSample +
-                                     (top == 0 ? memory() : 0));
-        band_.resize(kBandRows * rowBytes_);
-        require(decoder_->copyRows(top, size.height, band_.data(), uint32_t(rowBytes_)));
-        if (info_.format.hasAlphaChannel() && !decoder_->storesAlpha()) {
-            fillOpaque(info_.format, {band_.data(), band_.size(), rowBytes_}, size);
-        }
+    // Of that many rows, in bytes that take as long.
+    uint64_t cost(int32_t rows) const {
+        constexpr uint64_t kBytesPerSample = 4;
+        return uint64_t(info_.size.width) * uint64_t(rows) * info_.format.channels * kBytesPerSample;
+    }
+
+    void startDecoder() {
+        const xpsImage& part = stream().part();
+        const xpsWmpDirectory_t directory = readInfo(stream(), part);
+        require(stream().sizeGet(fileBytes_) && directory.isComplete(fileBytes_));
+        xpsImageClaim claim;
+        claim.set(part, kCodec.decode, fileBytes_);
+        std::vector<uint8_t> file = readBytes(stream(), 0, fileBytes_);
+        require(!file.empty());
+        directory.replaceIn(file);
+
+        // Ten times as long as it should take, and never too little for a busy machine.
+        constexpr uint64_t kLeastSeconds = 10, kBytesPerSecond = cmnLimits::kSecond / uint64_t(cmnPrice::Byte) / 10;
+        cmnSpend(cmnPrice::Process);
+        child_.emplace(palChild::Limits_t{part.budget()->memoryLimit(part),
+                                          kLeastSeconds + cost(info_.size.height) / kBytesPerSecond},
+                       [&] { xpsWmpSend(file, info_.format.bitsPerPixel); });
+        require(child_->read(&start_, sizeof start_));
+        cmnSpend(cmnPrice::Byte, start_.memory);
     }
 
     void require(bool succeeded) const {
@@ -99,11 +116,12 @@ private:
         }
     }
 
-    std::unique_ptr<xpsWmpDecoder> decoder_;
     const xpsImageInfo_t& info_;
     size_t rowBytes_;
     bool forAlphaCheck_;
-    std::vector<uint8_t> band_;
+    uint64_t fileBytes_ = 0;
+    std::optional<palChild> child_;
+    xpsWmpStart_t start_{};
 };
 
 }  // namespace
@@ -118,13 +136,13 @@ bool xpsImageWmp::isAlpha(xpsImage& part) {
 }
 
 xpsImageInfo_t xpsImageWmp::queryInfo(xpsImage& part) {
-    const std::unique_ptr<xpsWmpDecoder> decoder = readInfo(openStream(part, kCodec.queryInfo), part);
-    const xpsWmpDecoder::Header_t header = decoder->header();
+    const std::shared_ptr<xpsImageStream> stream = openStream(part, kCodec.queryInfo);
+    const xpsWmpDirectory_t directory = readInfo(*stream, part);
     xpsImageInfo_t info;
-    info.size = {header.width, header.height};
-    info.setResolution(std::max(header.dpiX, 0.0f), std::max(header.dpiY, 0.0f));
-    info.profile = decoder->profile();
-    if (const auto format = xpsImageFormat_t::fromGuid(header.pixelFormat)) {
+    info.size = {int32_t(directory.width), int32_t(directory.height)};
+    info.setResolution(std::max(directory.dpiX, 0.0f), std::max(directory.dpiY, 0.0f));
+    info.profile = readBytes(*stream, directory.profile.offset, directory.profile.size);
+    if (const auto format = xpsImageFormat_t::fromGuid(directory.pixelFormat)) {
         info.format = *format;
     } else {
         cmnErrorLog::Record(cmnErrorCategory::Image, cmnErrorCode::Unsupported, "xpsImageCore::formatDecode",

@@ -11,7 +11,7 @@
 
 // jxrlib never frees the second codec that it makes for interleaved alpha, and gives no way to reach it.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-    return "leak:ImageStrEncInit\nleak:ImageStrDecInit\nleak:initLookupTables\n";
+    return "leak:ImageStrEncInit\nleak:initLookupTables\n";
 }
 
 testOctets testWmp::bytes() const {
