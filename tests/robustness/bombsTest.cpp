@@ -69,6 +69,36 @@ testOctets progressiveJpeg(uint16_t size, int scans) {
                      testRepeated("\xFF\xDA\0\x08\1\1\0\0\0\0"s, size_t(scans)) + "\xFF\xD9");
 }
 
+// One row of the JPEG file, as the only strip of a grey TIFF file.
+testOctets oneRowTiff(uint32_t width, const testOctets& jpeg) {
+    enum Tag : uint32_t {
+        kWidth = 256,
+        kHeight,
+        kDepth,
+        kCompression,
+        kPhotometric = 262,
+        kStrip = 273,
+        kStripSize = 279
+    };
+    constexpr uint32_t kLong = 4, kEntries = 7, kDirectoryAt = 8;
+    const std::pair<Tag, uint32_t> entries[kEntries] = {{kWidth, width},
+                                                        {kHeight, 1},
+                                                        {kDepth, 8},
+                                                        {kCompression, 7},
+                                                        {kPhotometric, 1},
+                                                        {kStrip, kDirectoryAt + 2 + kEntries * 12 + 4},
+                                                        {kStripSize, uint32_t(jpeg.size())}};
+    testOctets file = testBigEndian({0x4D4D002A, kDirectoryAt});
+    const auto append = [&](const testOctets& bytes) { file.insert(file.end(), bytes.begin(), bytes.end()); };
+    append({0, kEntries});
+    for (const auto& [tag, value] : entries) {
+        append(testBigEndian({tag << 16 | kLong, 1, value}));
+    }
+    append(testBigEndian({0}));
+    append(jpeg);
+    return file;
+}
+
 testOctets pngClaiming(uint32_t size) {
     return testPngClaiming(testPng{testRaster::noise(8, 8, 3, 8)}.bytes(), size, size);
 }
@@ -251,6 +281,8 @@ const Bomb kBombs[] = {
     {"Faces", "too much work", manyFaces},
     {"HugeProfile", "profile is too large", hugeProfile},
     {"HugeProgressiveJpeg", "too much memory", [] { return imageOf("/a.jpg", progressiveJpeg(60'000, 1)); }},
+    {"TallJpegStrip", "too much work",
+     [] { return imageOf("/a.tif", oneRowTiff(7000, progressiveJpeg(7000, 99)), "0,0,7000,1"); }},
     {"JpegScans", "Too many scans", [] { return imageOf("/a.jpg", progressiveJpeg(1000, 50'000)); }},
     {"Nesting", "nested too deeply", [] { return pageOf(testRepeated("<Canvas>", 100'000)); }},
     {"NestedOpacity", nullptr,

@@ -134,6 +134,33 @@ uint64_t jpegBytesPerSample(cmnByteView strip) {
     return std::min(scans, kMaxScans) * perScan;
 }
 
+// The samples of the JPEG file of a strip, by its own frame header: the last strip's may be far taller than the image.
+// 0 when the header does not follow.
+uint64_t jpegSamples(cmnByteView strip) try {
+    constexpr uint8_t kMarker = 0xFF, kFirstFrame = 0xC0, kLastFrame = 0xCF, kScan = 0xDA;
+    constexpr uint8_t kNotFrames[] = {0xC4, 0xC8, 0xCC},
+                      kWithoutLength[] = {0x01, 0xD0, 0xD1, 0xD2, 0xD3, 0xD4, 0xD5, 0xD6, 0xD7};
+    for (uint64_t at = 2;;) {
+        // The library skips anything else between two segments.
+        while (strip.u8(at) != kMarker || strip.u8(at + 1) == kMarker || strip.u8(at + 1) == 0) {
+            ++at;
+        }
+        const uint8_t marker = strip.u8(at + 1);
+        at += 2;
+        if (marker >= kFirstFrame && marker <= kLastFrame && !std::ranges::count(kNotFrames, marker)) {
+            return uint64_t(strip.u16(at + 3)) * strip.u16(at + 5) * strip.u8(at + 7);
+        }
+        if (marker == kScan) {
+            return 0;
+        }
+        if (!std::ranges::count(kWithoutLength, marker)) {
+            at += std::max<uint16_t>(strip.u16(at), 2);
+        }
+    }
+} catch (const cmnRangeError&) {
+    return 0;
+}
+
 class Reader final : public xpsImageRowReader {
 public:
     Reader(std::shared_ptr<xpsImageStream> source, const xpsImage& part, const char* function,
@@ -149,10 +176,12 @@ public:
           directoryBytes_(stream().bytesRead() + uint64_t(TIFFNumberOfStrips(file_)) * 2 * sizeof(uint64_t)) {
         cmnSpend(cmnPrice::Byte, directoryBytes_);
         stream().setPrice(filePrice_.value_or(cmnPrice::CodedByte));
-        file_.onRead = [this,
-                        isJpeg = file_.field<uint16_t>(TIFFTAG_COMPRESSION) == COMPRESSION_JPEG](cmnByteView strip) {
+        file_.onRead = [this, isJpeg = file_.field<uint16_t>(TIFFTAG_COMPRESSION) ==
+                                       COMPRESSION_JPEG](cmnByteView strip) {  // or a piece of a long one
             largestRead_ = std::max<uint64_t>(largestRead_, strip.size());
-            cmnSpend(cmnPrice::Byte, isJpeg ? foreignStripBytes_ * jpegBytesPerSample(strip) : 0);
+            if (isJpeg) {
+                payForJpeg(strip);
+            }
         };
     }
 
@@ -202,6 +231,18 @@ public:
     }
 
 private:
+    void payForJpeg(cmnByteView strip) {
+        if (strip.text().starts_with("\xFF\xD8")) {
+            const uint64_t samples = jpegSamples(strip);
+            if (samples == 0) {
+                xpsImageThrow(cmnErrorCode::Invalid, kCodec.decode, "%ls: JPEG strip without a frame header.",
+                              stream().part().name());
+            }
+            foreignStripBytes_ = std::max(foreignStripBytes_, samples);
+        }
+        cmnSpend(cmnPrice::Byte, foreignStripBytes_ * jpegBytesPerSample(strip));
+    }
+
     void invertGray(uint8_t* row) const {
         const size_t sampleBytes = format_.hasAlphaChannel() ? (format_.bitsPerChannel + 7) / 8 : rowBytes_;
         for (size_t start = 0; start < rowBytes_; start += 2 * sampleBytes) {
