@@ -12,9 +12,7 @@ enum class cmnPrice : uint64_t {
     Brush = 1'500'000,  // the same for a brush that has pixels of its own
     Tile = 100'000,     // placed
     Glyph = 60'000,     // looked up and placed
-    Sample = 40'000,    // of a gradient
-    Band = 2'000'000,   // of a gradient, apart from its points
-    Point = 40'000,     // of such a band
+    Sample = 15'000,    // of a gradient: one or more for each run of a colour
 
     // Lines and rows.
     Line = 12'000,        // of a thin stroke, apart from its rows; or one step of a dash pattern

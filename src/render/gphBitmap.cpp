@@ -30,6 +30,30 @@ cmnRect_t runsInk(const gphPlane_t& plane, const cmnRect_t& window) {
     return ink.intersected(window);
 }
 
+cmnRect_t wordsInk(const gphPlane_t& plane, const cmnRect_t& window) {
+    const int32_t first = window.left / 32, end = int32_t((int64_t(window.right) + 31) / 32);
+    cmnRect_t ink = cmnRect_t::empty();
+    for (int32_t y = window.top; y < window.bottom; ++y) {
+        const uint8_t* const row = plane.rows().row(y);
+        // What follows the last pixel of a row is undefined.
+        const auto isBlank = [&](int32_t word) {
+            const int rest = std::min(int32_t(plane.width) - word * 32, 32);
+            return __builtin_bswap32(pixLoad<uint32_t>(row, word)) >> (32 - rest) == 0;
+        };
+        int32_t from = first, to = end;
+        while (from < to && isBlank(from)) {
+            ++from;
+        }
+        while (from < to && isBlank(to - 1)) {
+            --to;
+        }
+        if (from < to) {
+            ink = ink.united({from * 32, y, cmnSaturate<int32_t>(int64_t(to) * 32), y + 1});
+        }
+    }
+    return ink.intersected(window);
+}
+
 // Colour under no alpha is never shown, but it is resampled, averaged and converted like any other.
 void clearColor(gphPlane_t& plane, const gphPlaneFormat_t& format) {
     if (format.has(gphPlaneFormatFlag::InkOnes)) {
@@ -113,10 +137,13 @@ cmnRect_t gphBitmap::inkBounds(const cmnRect_t& rect) const {
         return cmnRect_t::empty();
     }
     const Plane_t& plane = planes_[0];
-    if (!plane.isRunLength() || plane.isOneValue() || !plane.data) {
+    if (plane.isErased()) {
+        return cmnRect_t::empty();
+    }
+    if (plane.isUniform() || !plane.data) {
         return area;
     }
-    const cmnRect_t ink = runsInk(plane, local(*this, area));
+    const cmnRect_t ink = (plane.isRunLength() ? runsInk : wordsInk)(plane, local(*this, area));
     return ink.isEmpty() ? cmnRect_t::empty() : ink.translated(origin_.x, origin_.y);
 }
 

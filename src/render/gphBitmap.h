@@ -65,7 +65,7 @@ public:
     bool isFull() const;    // every plane is uniformly inked
     bool isMarked() const;  // some plane may hold content
     void setFull();
-    // The part of `rect` inside the bitmap, narrowed for a run-length mask to its ink (cmnRect_t::empty() for none).
+    // The part of `rect` that holds all of this 1-bit mask's ink, to the word; cmnRect_t::empty() for none.
     cmnRect_t inkBounds(const cmnRect_t& rect) const;
     // How many pixels of `rect` painting through this 1-bit mask touches, at most: all those of each word with ink.
     uint64_t inkedPixels(const cmnRect_t& rect) const;

@@ -252,13 +252,23 @@ TEST(gphDraw, TagsAreStencilledOrBlendedBesideTheColour) {
     }
 }
 
-TEST(gphDraw, InkBoundsNarrowToTheRuns) {
+TEST(gphDraw, InkBoundsNarrowToTheRunsOrWords) {
     const uint32_t rowEnds[] = {1, 4, 6, 7};
     const uint16_t transitions[] = {20, 3, 8, 20, 15, 20, 20};
     const gphBitmapFeral mask(kMask, {100, 10, 120, 14}, gphRuns_t{rowEnds, transitions, 7});
     EXPECT_EQ(mask.inkBounds({0, 0, 500, 500}), (cmnRect_t{103, 11, 120, 13}));
     EXPECT_EQ(mask.inkBounds({0, 0, 500, 12}), (cmnRect_t{103, 11, 108, 12}));
     EXPECT_EQ(mask.inkBounds({0, 13, 500, 500}), cmnRect_t::empty());
+
+    gphBitmapFeral pixels(kMask, {100, 10, 180, 14});
+    pixSurface_t surface = pixels.beginDrawing();
+    for (int32_t y = 0; y < 4; ++y) {
+        // Only the bits behind the last pixel are set, and one in the second row.
+        std::fill_n(surface.row(y), 10, 0);
+        std::fill_n(surface.row(y) + 10, 2, 0xFF);
+    }
+    surface.row(1)[5] = 1;
+    EXPECT_EQ(pixels.inkBounds({0, 0, 500, 500}), (cmnRect_t{132, 11, 164, 12}));
 }
 
 TEST(gphDraw, ASizeThatOverflowsIsRefused) {

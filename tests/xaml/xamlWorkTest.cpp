@@ -25,10 +25,10 @@ std::string visualBrush(const std::string& visual, double size, const char* more
 std::string zigzag(int turns) { return "M0,0 L" + testRepeated("64,64 9,0 ", turns); }
 
 const std::string kSlanted = "M0,0 L64,1 63,64 1,63 Z";
-const std::string kPlainGradient =
+const std::string kSlantedGradient =
     "<LinearGradientBrush MappingMode='Absolute' StartPoint='0,0' EndPoint='64,64'>"
     "<LinearGradientBrush.GradientStops><GradientStop Color='#FF0000' Offset='0'/>"
-    "<GradientStop Color='#FF0000' Offset='1'/></LinearGradientBrush.GradientStops></LinearGradientBrush>";
+    "<GradientStop Color='#0000FF' Offset='1'/></LinearGradientBrush.GradientStops></LinearGradientBrush>";
 
 // Each page is mostly one kind of work, and has too few nodes for those alone to matter.
 TEST(xamlWork, EveryKindOfDrawingIsPaidFor) {
@@ -52,7 +52,8 @@ TEST(xamlWork, EveryKindOfDrawingIsPaidFor) {
          [](int n) { return "<Path Stroke='#000000' StrokeThickness='0.01' Data='" + zigzag(n) + "'/>"; }},
         {"tiles", 4,
          [](int n) { return testRepeated(filled(visualBrush(path("#FF0000", kSlanted), 1.5, "TileMode='Tile'")), n); }},
-        {"gradient samples", 40, [](int n) { return testRepeated(filled(kPlainGradient, "M0,0 h1 L64,64 h-1 Z"), n); }},
+        {"gradient samples", 40,
+         [](int n) { return testRepeated(filled(kSlantedGradient, "M0,0 h1 L64,64 h-1 Z"), n); }},
         {"glyphs", 3000,
          [](int n) {
              return testGlyphs("Fill='#000000' Indices='1,0" + testRepeated(";1,0", n - 1) + "'", 64, 0, 64);

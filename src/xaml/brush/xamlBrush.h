@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "render/gphFormat.h"
 #include "xaml/xamlNode.h"
 
@@ -24,8 +22,8 @@ public:
     xamlRef<xamlVisual>* visualSlot() { return static_cast<xamlRef<xamlVisual>*>(slot(xamlRole::Visual)); }
     // From the Viewbox to the Viewport, without the brush's transform.
     virtual cmnMatrix_t viewTransform() const { return {}; }
-    // The rectangle that viewTransform() maps to, when the brush repeats it.
-    virtual std::optional<cmnRectF_t> tileRect() const { return std::nullopt; }
+    // Whether the brush repeats what it paints.
+    virtual bool isTiled() const { return false; }
     // How many times the passes will repeat the visual to unroll a flipping tile mode.
     virtual uint32_t visualCopies() const { return 1; }
 

@@ -1,11 +1,8 @@
 #include "xaml/brush/xamlGradientBrush.h"
 
-#include "geometry/xamlVectorMath.h"
-#include "xaml/brush/xamlGradientBands.h"
 #include "xaml/markup/xamlAttribute.h"
 #include "xaml/markup/xamlKeywords.h"
 #include "xaml/markup/xamlStWrite.h"
-#include "xaml/xamlFactory.h"
 
 namespace {
 
@@ -62,23 +59,6 @@ std::unique_ptr<xamlNode> parseGradient(std::span<const xamlAttribute_t> table, 
     return xamlMakeNode<Brush>(attrs.key, attrs);
 }
 
-// What can be seen of a node's box. Inside a tile, boxes know no other limit than the tile.
-cmnRectF_t visiblePart(const xamlStOptimize& walker, const cmnRectF_t& box) {
-    if (walker.tileBox()) {
-        return box.intersected(*walker.tileBox());
-    }
-    return box.intersected(walker.deviceTransform.invert().transformRect(cmnRectF_t::from(walker.contentRect)));
-}
-
-// A thin line is drawn in whole pixels, and so reaches beyond the box that its thickness gave the Path.
-cmnRectF_t withThinLine(const xamlStOptimize& walker, const cmnRectF_t& box, uint32_t deviceWidth) {
-    if (deviceWidth == 0 || box.isEmpty()) {
-        return box;
-    }
-    const cmnRectF_t pixels = xamlGrown(walker.deviceTransform.transformRect(box), float(deviceWidth));
-    return walker.deviceTransform.invert().transformRect(pixels);
-}
-
 }  // namespace
 
 xamlGradientBrush::xamlGradientBrush(xamlNodeType type, xamlGradientAttrs_t& attrs)
@@ -126,38 +106,6 @@ void xamlGradientBrush::End(xamlStParse& state) {
     }
 }
 
-void xamlGradientBrush::OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position, xamlNodeType type) {
-    xamlVisual& node = position.node();
-    node.forEachBrush([&](xamlRef<xamlBrush>& brush) {
-        if (brush->type() != type) {
-            return;
-        }
-        cmnRectF_t box = visiblePart(walker, node.box());
-        if (&brush == node.slot(xamlRole::Stroke)) {
-            box = withThinLine(walker, box, static_cast<xamlPath&>(node).deviceWidth(walker, position.matrix()));
-        }
-        brush = static_cast<xamlGradientBrush&>(*brush).flatten(walker, position.matrix(), box);
-    });
-}
-
-xamlRef<xamlBrush> xamlGradientBrush::flatten(xamlStOptimize& walker, const cmnMatrix_t& current,
-                                              const cmnRectF_t& box) const {
-    xamlGradientBands bands(walker, xamlGradientRamp(stops_, spread_, interpolation_, walker.device.colorMgr), current,
-                            box);
-    if (!bands.nodeBox.isEmpty()) {
-        cut(bands);
-    }
-    auto brush = xamlFactory::newVisualBrush(bands.nodeBox, bands.nodeBox, xamlTileMode::None, nullptr, opacity_);
-    brush->setVisual(std::move(bands.canvas));
-    brush->setFineStrips(bands.fine);
-    return brush;
-}
-
-void xamlGradientBrush::draw(const cmnRect_t&, xamlStDraw&, gphBitmap& coverage, const gphBitmap*, float, gphBitmap&,
-                             gphHints&) {
-    coverage.clear(false);
-}
-
 void xamlGradientBrush::forEachPart(const std::function<void(opcPart&)>& visit) const {
     for (const xamlGradientStop_t& stop : stops_) {
         if (stop.color.profile) {
@@ -167,17 +115,20 @@ void xamlGradientBrush::forEachPart(const std::function<void(opcPart&)>& visit) 
 }
 
 xamlRenderFlags xamlGradientBrush::renderFlags(bool) {
-    const auto isTransparent = [](const xamlGradientStop_t& stop) {
-        return stop.color.renderFlags().has(xamlRender::Transparency);
-    };
-    xamlRenderFlags flags = xamlRender::Color | (isLinear() ? xamlRender::LinearGradient : xamlRender::RadialGradient);
-    flags.set(xamlRender::Transparency, opacity_ != 1 || std::ranges::any_of(stops_, isTransparent));
+    using enum xamlRender;
+    xamlRenderFlags stops;
+    for (const xamlGradientStop_t& stop : stops_) {
+        stops |= stop.color.renderFlags();
+    }
+    const bool isGray = baked_ && interpolation_ == xamlInterpolation::SRgbLinear && !stops.has(Color);
+    xamlRenderFlags flags = (isGray ? Gray : Color) | (isLinear() ? LinearGradient : RadialGradient);
+    flags.set(Transparency, opacity_ != 1 || stops.has(Transparency));
     return flags;
 }
 
 void xamlGradientBrush::applyTransform(const cmnMatrix_t& matrix) {
-    mapGeometry(transformUnder(matrix));
-    transform_.reset();
+    transform_ = std::make_unique<xamlMatrix>(transformUnder(matrix));
+    baked_ = true;
 }
 
 xamlNodeType xamlGradientBrush::stopsElement() const {
@@ -211,21 +162,9 @@ void xamlGradientBrush::write(xamlStWrite& state) {
     state.end(type());
 }
 
-void xamlLinearGradientBrush::mapGeometry(const cmnMatrix_t& matrix) {
-    start_ = matrix.transformPoint(start_);
-    end_ = matrix.transformPoint(end_);
-}
-
 void xamlLinearGradientBrush::writeGeometry(xamlStWrite& state) const {
     state.addPoint(u"StartPoint", start_);
     state.addPoint(u"EndPoint", end_);
-}
-
-void xamlRadialGradientBrush::mapGeometry(const cmnMatrix_t& matrix) {
-    center_ = matrix.transformPoint(center_);
-    origin_ = matrix.transformPoint(origin_);
-    const cmnPoint_t radii = matrix.transformVector(radii_);
-    radii_ = {std::fabs(radii.x), std::fabs(radii.y)};
 }
 
 void xamlRadialGradientBrush::writeGeometry(xamlStWrite& state) const {

@@ -2,10 +2,7 @@
 
 #include "xaml/brush/xamlBrush.h"
 #include "xaml/brush/xamlGradientRamp.h"
-#include "xaml/passes/xamlStOptimize.h"
 #include "xaml/xamlMatrix.h"
-
-class xamlGradientBands;
 
 // The attributes that both kinds of gradient have; the base of their parse records.
 struct xamlGradientAttrs_t {
@@ -16,8 +13,7 @@ struct xamlGradientAttrs_t {
     std::optional<cmnStringView> key;
 };
 
-// A gradient is never drawn as such. The optimise pass replaces it by a VisualBrush of Paths in solid colours, which
-// then go through colour management and halftoning like any other graphics.
+// Painted in bands of solid colours, which go through colour management and halftoning like any other graphics.
 class xamlGradientBrush : public xamlBrush {
 public:
     static void ParseSpreadMethod(xamlStParse& state, cmnStringView value, xamlSpreadMethod& out);
@@ -30,15 +26,15 @@ public:
     const std::vector<xamlGradientStop_t>& stops() const { return stops_; }
     void setStops(std::vector<xamlGradientStop_t> stops) { stops_ = std::move(stops); }
 
-    // The replacement for painting a node whose box on the page is `box`; `current` maps the node to the page.
-    // The gradient has stops.
-    xamlRef<xamlBrush> flatten(xamlStOptimize& walker, const cmnMatrix_t& current, const cmnRectF_t& box) const;
-
-    void draw(const cmnRect_t&, xamlStDraw&, gphBitmap& coverage, const gphBitmap*, float, gphBitmap&, gphHints&) final;
+    // The transform must lead to the device.
+    void draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage, const gphBitmap* opacityMask,
+              float opacity, gphBitmap& target, gphHints& hints) final;
     xamlSlot* slot(xamlRole role) final { return role == xamlRole::Transform ? &transform_ : nullptr; }
     const xamlMatrix* transform() const final { return transform_.get(); }
     float opacity() const final { return opacity_; }
     void forEachPart(const std::function<void(opcPart&)>& visit) const final;
+    // A gradient counts as coloured until the page is in device pixels. From then on, so that bands can do without
+    // colour, its stops decide.
     xamlRenderFlags renderFlags(bool recompute) final;
     void applyTransform(const cmnMatrix_t& matrix) final;
     void write(xamlStWrite& state) final;
@@ -47,12 +43,9 @@ protected:
     // Moves the transform out of `attrs`.
     xamlGradientBrush(xamlNodeType type, xamlGradientAttrs_t& attrs);
 
-    // Replaces the gradients of one kind that the current node paints or is masked with.
-    static void OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position, xamlNodeType type);
+    class Painter;
 
-    // Covers the area of `bands` with them.
-    virtual void cut(xamlGradientBands& bands) const = 0;
-    virtual void mapGeometry(const cmnMatrix_t& matrix) = 0;
+    virtual void paint(Painter& painter) const = 0;
     virtual void writeGeometry(xamlStWrite& state) const = 0;
 
 private:
@@ -63,10 +56,11 @@ private:
     xamlInterpolation interpolation_;
     float opacity_;
     xamlRef<xamlMatrix> transform_;
+    bool baked_ = false;                     // the transform leads to the device
     std::vector<xamlGradientStop_t> stops_;  // as the markup gives them
 };
 
-// The colour changes along the line from a start point to an end point. It is cut into strips.
+// The colour changes along the line from a start point to an end point.
 class xamlLinearGradientBrush : public xamlGradientBrush {
 public:
     struct Attrs : xamlGradientAttrs_t {
@@ -77,21 +71,17 @@ public:
         : xamlGradientBrush(xamlNodeType::LinearGradientBrush, attrs), start_(attrs.start), end_(attrs.end) {}
 
     static std::unique_ptr<xamlNode> Parse(xamlStParse& state, const xmlAttributes& attributes, bool inDictionary);
-    static void OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position) {
-        xamlGradientBrush::OptiFlatten(walker, position, xamlNodeType::LinearGradientBrush);
-    }
 
     std::unique_ptr<xamlNode> clone() const override { return std::make_unique<xamlLinearGradientBrush>(*this); }
 
 private:
-    void cut(xamlGradientBands& bands) const override;
-    void mapGeometry(const cmnMatrix_t& matrix) override;
+    void paint(Painter& painter) const override;
     void writeGeometry(xamlStWrite& state) const override;
 
     cmnPoint_t start_, end_;
 };
 
-// The colour changes from a point, the origin, outwards to an ellipse. It is cut into rings.
+// The colour changes from a point, the origin, outwards to an ellipse.
 class xamlRadialGradientBrush : public xamlGradientBrush {
 public:
     struct Attrs : xamlGradientAttrs_t {
@@ -106,15 +96,11 @@ public:
           radii_{attrs.radiusX, attrs.radiusY} {}
 
     static std::unique_ptr<xamlNode> Parse(xamlStParse& state, const xmlAttributes& attributes, bool inDictionary);
-    static void OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position) {
-        xamlGradientBrush::OptiFlatten(walker, position, xamlNodeType::RadialGradientBrush);
-    }
 
     std::unique_ptr<xamlNode> clone() const override { return std::make_unique<xamlRadialGradientBrush>(*this); }
 
 private:
-    void cut(xamlGradientBands& bands) const override;
-    void mapGeometry(const cmnMatrix_t& matrix) override;
+    void paint(Painter& painter) const override;
     void writeGeometry(xamlStWrite& state) const override;
 
     cmnPoint_t center_, origin_, radii_;

@@ -3,6 +3,7 @@
 #include <xpsfilter/vnoConstants.h>
 
 #include "common/cmnException.h"
+#include "common/cmnWorkMeter.h"
 #include "render/color/gphColorMgr.h"
 
 namespace {
@@ -18,11 +19,21 @@ cmnColor_t between(const Stop& lower, const Stop& upper, double t) {
                             upper.color);
 }
 
+// How many colours a gradient between two stops can have.
+double levelsBetween(const cmnColor_t& a, const cmnColor_t& b) {
+    const bool wide = !a.flags.has(cmnColorFlag::U8);
+    double most = std::fabs(double(a.alpha) - b.alpha) * (wide ? cmnColor_t::kScRgbUnit : 255);
+    for (unsigned i = 0; i < a.count; ++i) {
+        most = std::max(most, std::fabs(wide ? double(a.u16[i]) - b.u16[i] : double(a.u8[i]) - b.u8[i]));
+    }
+    return std::ceil(most) + 1;
+}
+
 }  // namespace
 
 xamlGradientRamp::xamlGradientRamp(std::span<const xamlGradientStop_t> stops, xamlSpreadMethod spread,
                                    xamlInterpolation mode, gphColorMgr& colorMgr)
-    : spread_(spread) {
+    : colorMgr_(colorMgr), spread_(spread) {
     // Stops that are all in other spaces stay out of RGB when the page is blended elsewhere too.
     const bool inBlendSpace =
         !isStandardRgb(colorMgr.profileBlend()) && std::ranges::none_of(stops, [](const xamlGradientStop_t& stop) {
@@ -33,6 +44,7 @@ xamlGradientRamp::xamlGradientRamp(std::span<const xamlGradientStop_t> stops, xa
     const gphFormat_t format = inBlendSpace ? colorMgr.formats().blendAlpha
                                             : gphFormat_t::init(wide ? kGphFormatScRgbAlpha : kGphFormatBgrAlpha);
 
+    cmnSpend(cmnPrice::Node, stops.size());
     std::vector<Stop> converted;
     converted.reserve(stops.size());
     for (const xamlGradientStop_t& stop : stops) {
@@ -70,34 +82,68 @@ void xamlGradientRamp::sortStops(std::vector<Stop> stops) {
     }
 }
 
-xamlGradientRamp::Sample xamlGradientRamp::colorAt(double t) const {
-    if (spread_ == xamlSpreadMethod::Repeat) {
-        t -= std::floor(t);
-    } else if (spread_ == xamlSpreadMethod::Reflect) {
-        t = std::fabs(t - 2 * std::floor(t / 2 + 0.5));
-    } else if (t >= 1) {
-        return {stops_.back().color, stops_.size() - 1};
-    }
-    if (!(t >= 0)) {
-        return {stops_.front().color, 0};
-    }
+std::vector<xamlGradientRamp::Band> xamlGradientRamp::bands(double narrowest) const {
+    std::vector<Band> bands;
+    cmnColor_t shown;  // the last band's
+    const auto add = [&](double end, const cmnColor_t& color) {
+        const cmnColor_t next = asBlended(color);
+        if (!bands.empty() && next.equals(shown)) {
+            bands.back().end = end;
+        } else {
+            bands.push_back({end, color});
+            shown = next;
+        }
+    };
 
-    const auto start = stops_.begin() + (stops_[1].offset == 0 ? 2 : 1);
-    const auto upper = std::partition_point(start, stops_.end() - 1, [t](const Stop& stop) { return stop.offset < t; });
-    return {between(upper[-1], *upper, t), size_t(upper - stops_.begin() - 1)};
+    constexpr double kForEver = std::numeric_limits<double>::infinity();
+    if (spread_ == xamlSpreadMethod::Pad) {
+        add(0, stops_.front().color);
+    }
+    for (auto upper = stops_.begin() + 1; upper != stops_.end(); ++upper) {
+        const Stop& lower = upper[-1];
+        const double length = double(upper->offset) - lower.offset;
+        if (length == 0) {
+            continue;
+        }
+        // Bands of equal width. The outer two have the colours of the stops.
+        constexpr double kSlack = 1e-6;
+        const auto count =
+            size_t(std::clamp(length / narrowest + kSlack, 1.0, levelsBetween(lower.color, upper->color)));
+        for (size_t i = 0; i < count; ++i) {
+            const bool first = i == 0, last = i + 1 == count;
+            const double share = first ? 0.5 : double(i) / double(count - 1) + kSlack;
+            add(lower.offset + length * double(i + 1) / double(count),
+                first == last ? cmnColor_t::lerp(float(share), lower.color, upper->color)
+                : first       ? lower.color
+                              : upper->color);
+        }
+        bands.back().end = upper->offset;
+    }
+    if (spread_ == xamlSpreadMethod::Pad) {
+        add(kForEver, stops_.back().color);
+    }
+    return bands;
 }
 
-bool xamlGradientRamp::isOneColor() const {
-    // The first of two stops at 0 shows only where a gradient is padded.
-    const bool skipsFirst = stops_[1].offset == 0 && spread_ != xamlSpreadMethod::Pad;
-    return std::all_of(stops_.begin() + skipsFirst, stops_.end(),
-                       [this](const Stop& stop) { return stop.color.equals(stops_.back().color); });
+// Two colours that come out equal on the page need no band each.
+cmnColor_t xamlGradientRamp::asBlended(const cmnColor_t& color) const {
+    cmnColor_t blended = colorMgr_.formats().blendAlpha.planes[0].colorLayout();
+    if (color.flags.has(cmnColorFlag::U8) || !blended.flags.has(cmnColorFlag::U8)) {
+        return color;
+    }
+    cmnSpend(cmnPrice::Node);
+    gphHints hints = VNO_HINT_TYPE_GRAPHICS;
+    if (!colorMgr_.resolveAndConvert(profile_, color, colorMgr_.profileBlend(), blended, hints)) {
+        throw cmnException("xamlGradientBrush::draw", "Failed to convert color");
+    }
+    blended.alpha = std::round(blended.alpha * 255) / 255;
+    return blended;
 }
 
-const cmnColor_t& xamlGradientRamp::outerColor() const {
-    if (spread_ == xamlSpreadMethod::Reflect) {
-        return stops_[stops_[1].offset == 0 ? 1 : 0].color;
+cmnColor_t xamlGradientRamp::flatColor() const {
+    if (spread_ == xamlSpreadMethod::Pad) {
+        return stops_.back().color;
     }
-    const Stop& lastButOne = stops_.end()[-2];
-    return spread_ == xamlSpreadMethod::Repeat && lastButOne.offset == 1 ? lastButOne.color : stops_.back().color;
+    const auto upper = std::ranges::lower_bound(stops_, 0.5f, {}, &Stop::offset);
+    return between(upper[-1], *upper, 0.5);
 }

@@ -24,9 +24,10 @@ public:
         float offset;
         cmnColor_t color;
     };
-    struct Sample {
+    // A stretch of one colour. It begins where the one before it ends.
+    struct Band {
+        double end;
         cmnColor_t color;
-        size_t segment;  // the stop at or before the parameter; it changes wherever a stop is passed
     };
 
     // There is at least one stop. Throws when a colour cannot be converted.
@@ -37,16 +38,17 @@ public:
     xamlSpreadMethod spread() const { return spread_; }
     const std::vector<Stop>& stops() const { return stops_; }
 
-    Sample colorAt(double t) const;
-    bool isOneColor() const;
-    // For what a radial gradient's ellipses never reach.
-    const cmnColor_t& outerColor() const;
+    // Cuts the ramp into as few bands as show every level of the page's blend space, none of them narrower than
+    // `narrowest` unless two stops lie closer. Those of a padded ramp go on for ever at both ends.
+    std::vector<Band> bands(double narrowest) const;
     // For a gradient without extent.
-    cmnColor_t flatColor() const { return spread_ == xamlSpreadMethod::Pad ? stops_.back().color : colorAt(0.5).color; }
+    cmnColor_t flatColor() const;
 
 private:
     void sortStops(std::vector<Stop> stops);
+    cmnColor_t asBlended(const cmnColor_t& color) const;
 
+    gphColorMgr& colorMgr_;
     xpsProfile* profile_;
     xamlSpreadMethod spread_;
     std::vector<Stop> stops_;

@@ -99,6 +99,20 @@ void xamlSolidColorBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitm
     }
 }
 
+void xamlSolidColorBrush::drawRuns(const xamlRuns_t& runs, const gphBitmap* mask, xamlStDraw& state, float opacity,
+                                   gphBitmap& target, gphHints& hints, bool replaces) const {
+    const Paint_t ink = paint(runs.ink, state, opacity, target, hints);
+    const bool isStencil = ink.isOpaque || replaces;
+    cmnSpend(isStencil ? cmnPrice::Row : cmnPrice::BlendedRun, runs.transitions.size() / 2);
+    if (isStencil) {
+        cmnSpend(mask ? cmnPrice::MaskedFill : cmnPrice::Fill, runs.covered);
+        target.stencil(runs, mask, *ink.texture);
+    } else {
+        cmnSpend(xamlPriceIn(target, cmnPrice::Blend), runs.covered);
+        target.composite(runs, mask, *ink.texture);
+    }
+}
+
 void xamlSolidColorBrush::forEachPart(const std::function<void(opcPart&)>& visit) const {
     if (color_.profile) {
         visit(*color_.profile);

@@ -6,6 +6,7 @@
 #include "xaml/passes/xamlStOptimize.h"
 
 class xmlAttributes;
+struct xamlRuns_t;
 
 // Paints one colour. The brush's opacity is folded into the colour's alpha when it is made.
 class xamlSolidColorBrush : public xamlBrush {
@@ -22,15 +23,10 @@ public:
     const xamlColor_t& color() const { return color_; }
     float opacity() const override { return color_.value.alpha; }
 
-    // The colour ready for `target`, from the top-left of `area` on. An opaque one is stencilled, any other composited
-    // at opacity 1. draw() does that through a mask; this is for callers with a faster way.
-    struct Paint_t {
-        gphTextureRef texture;
-        bool isOpaque;
-    };
-    Paint_t paint(const cmnRect_t& area, xamlStDraw& state, float opacity, const gphBitmap& target,
-                  gphHints& hints) const;
-
+    // draw() for the runs of a scan, within `mask` if there is one. The target must not be of mixed sampling. With
+    // `replaces` a translucent colour is not blended with what is there.
+    void drawRuns(const xamlRuns_t& runs, const gphBitmap* mask, xamlStDraw& state, float opacity, gphBitmap& target,
+                  gphHints& hints, bool replaces = false) const;
     void draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage, const gphBitmap* opacityMask,
               float opacity, gphBitmap& target, gphHints& hints) override;
     std::unique_ptr<xamlNode> clone() const override { return std::make_unique<xamlSolidColorBrush>(*this); }
@@ -41,5 +37,14 @@ public:
     void writeAttr(xamlStWrite& state, cmnStringView name) override;
 
 private:
+    // The colour ready for `target`, from the top-left of `area` on. An opaque one is stencilled, any other composited
+    // at opacity 1.
+    struct Paint_t {
+        gphTextureRef texture;
+        bool isOpaque;
+    };
+    Paint_t paint(const cmnRect_t& area, xamlStDraw& state, float opacity, const gphBitmap& target,
+                  gphHints& hints) const;
+
     xamlColor_t color_;
 };

@@ -52,7 +52,7 @@ public:
     const cmnRectF_t& viewbox() const { return viewbox_; }
     const cmnRectF_t& viewport() const { return viewport_; }
     xamlTileMode tileMode() const { return tileMode_; }
-    bool isTiled() const { return tileMode_ != xamlTileMode::None; }
+    bool isTiled() const final { return tileMode_ != xamlTileMode::None; }
 
     float opacity() const final { return opacity_; }
     const xamlMatrix* transform() const final { return transform_.get(); }

@@ -21,7 +21,6 @@ xamlVisualBrush::xamlVisualBrush(const xamlVisualBrush& other)
     : xamlTiledBrush(other),
       visual_(other.visual_),
       preparedRect_(other.preparedRect_),
-      fineStrips_(other.fineStrips_),
       clipped_(other.clipped_),
       baked_(other.baked_) {}
 
@@ -36,10 +35,6 @@ std::unique_ptr<xamlNode> xamlVisualBrush::Parse(xamlStParse& state, const xmlAt
 
 xamlSlot* xamlVisualBrush::slot(xamlRole role) {
     return role == xamlRole::Visual ? &visual_ : xamlTiledBrush::slot(role);
-}
-
-std::optional<cmnRectF_t> xamlVisualBrush::tileRect() const {
-    return isTiled() ? std::optional(contentRect()) : std::nullopt;
 }
 
 xamlRenderFlags xamlVisualBrush::renderFlags(bool recompute) {

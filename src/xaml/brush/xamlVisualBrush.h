@@ -3,7 +3,7 @@
 #include "xaml/brush/xamlTiledBrush.h"
 #include "xaml/passes/xamlStOptimize.h"
 
-// Paints a Canvas, Path or Glyphs. Gradients reach the bands in this form too.
+// Paints a Canvas, Path or Glyphs.
 //
 // The passes clip the visual to the Viewbox, unroll the flipping modes into plain tiles and bake the device transform
 // into the visual, so drawing only has to choose where the visual is drawn.
@@ -23,13 +23,10 @@ public:
 
     xamlVisual* visual() const { return visual_.get(); }
     void setVisual(xamlRef<xamlVisual> visual) { visual_ = std::move(visual); }
-    // The visual is a gradient of narrow strips, which is better halftoned as one image than strip by strip.
-    void setFineStrips(bool fine) { fineStrips_ = fine; }
 
     std::unique_ptr<xamlNode> clone() const override { return std::make_unique<xamlVisualBrush>(*this); }
     xamlSlot* slot(xamlRole role) override;
     cmnMatrix_t viewTransform() const override { return MapRect(viewbox_, contentRect()); }
-    std::optional<cmnRectF_t> tileRect() const override;
     uint32_t visualCopies() const override { return (xamlFlipsX(tileMode_) ? 2 : 1) * (xamlFlipsY(tileMode_) ? 2 : 1); }
     xamlRenderFlags renderFlags(bool recompute) override;
     cmnRectF_t bounds(const cmnMatrix_t& matrix, const cmnRectF_t& clip) override;
@@ -51,16 +48,14 @@ private:
     const cmnRectF_t& contentRect() const { return preparedRect_ ? *preparedRect_ : viewport_; }
     bool hasUprightTiles() const;
     cmnMatrix_t tileTransform() const;
-    void prepareTiles(const cmnMatrix_t& matrix);
+    void prepareTiles();
     void unrollFlips();
     void prepareContent(const xamlStOptimize& walker, const cmnMatrix_t& matrix);
-    void refreshGradientBoxes(const cmnMatrix_t& matrix);
     xamlRef<xamlBrush> prerender(xamlStOptimize& walker);
 
     xamlRef<xamlVisual> visual_;
     std::optional<cmnRectF_t> preparedRect_;  // with tiny tiles: takes the place of the Viewport
-    bool fineStrips_ = false;
-    bool clipped_ = false;        // by prepareTiles()
-    bool baked_ = false;          // the visual is in device pixels
+    bool clipped_ = false;                    // by prepareTiles()
+    bool baked_ = false;                      // the visual is in device pixels
     std::shared_ptr<Tile> tile_;  // made by the first band that wants it; a copy of the brush starts without
 };

@@ -94,7 +94,7 @@ public:
             fill_.paintNothing();
         } else if (brush_.isTiled()) {
             drawTiles();
-        } else if (fill_.isBlended() || (brush_.fineStrips_ && fill_.target.format().hasLowDepthPlane())) {
+        } else if (fill_.isBlended()) {
             drawAsImage();
         } else {
             drawStraight();

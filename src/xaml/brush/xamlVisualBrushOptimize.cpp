@@ -26,7 +26,7 @@ std::unique_ptr<xamlCanvas> clippedTo(const cmnRectF_t& rect, xamlVisualPtr visu
 }  // namespace
 
 void xamlVisualBrush::OptiTiles(xamlStOptimize&, xamlStOptimize::iterator& position) {
-    forEachVisualBrush(position.node(), [&](xamlVisualBrush& brush, auto&) { brush.prepareTiles(position.matrix()); });
+    forEachVisualBrush(position.node(), [&](xamlVisualBrush& brush, auto&) { brush.prepareTiles(); });
 }
 
 void xamlVisualBrush::OptiPrepare(xamlStOptimize& walker, xamlStOptimize::iterator& position) {
@@ -42,13 +42,12 @@ void xamlVisualBrush::OptiPrerender(xamlStOptimize& walker, xamlStOptimize::iter
     });
 }
 
-void xamlVisualBrush::prepareTiles(const cmnMatrix_t& matrix) {
+void xamlVisualBrush::prepareTiles() {
     if (std::exchange(clipped_, true)) {
         return;
     }
     if (visualCopies() > 1) {
         unrollFlips();
-        refreshGradientBoxes(matrix);
     } else if (visual_->hasClip() || visual_->transform()) {
         visual_ = clippedTo(viewbox_, visual_.take());
     } else {
@@ -79,14 +78,6 @@ void xamlVisualBrush::unrollFlips() {
 void xamlVisualBrush::prepareContent(const xamlStOptimize& walker, const cmnMatrix_t& matrix) {
     if (!preparedRect_ && hasTinyTiles(walker, matrix, walker.device.config.tinyTilesVisBrushThreshold(), false)) {
         preparedRect_ = averagingRectUnder(transformUnder(matrix * walker.deviceTransform));
-        refreshGradientBoxes(matrix);
-    }
-}
-
-// A gradient is flattened over the box of the node that it fills, so that box has to follow when the content moves.
-void xamlVisualBrush::refreshGradientBoxes(const cmnMatrix_t& matrix) {
-    if (visual_->renderFlags(false).has(xamlRender::LinearGradient | xamlRender::RadialGradient)) {
-        bounds(matrix, kXamlWholePlane);
     }
 }
 

@@ -5,7 +5,6 @@
 #include "config/cfgBase.h"
 #include "render/color/gphColorMgr.h"
 #include "render/gphOut.h"
-#include "xaml/brush/xamlGradientBrush.h"
 #include "xaml/brush/xamlImageBrush.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
 #include "xaml/brush/xamlVisualBrush.h"
@@ -44,8 +43,6 @@ void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page, bool blackText
     walker.addHandler(xamlImageBrush::OptiPrepareImages);
     walker.addHandler(xamlVisualBrush::OptiTiles);
     walker.addHandler(xamlVisualBrush::OptiPrepare);
-    walker.addHandler(xamlLinearGradientBrush::OptiFlatten);
-    walker.addHandler(xamlRadialGradientBrush::OptiFlatten);
     walker.addHandler(xamlPath::OptiStrokeToFill);
     walker.addHandler(xamlSolidColorBrush::OptiFoldOpacityMask);
     runHandlers(walker, page);

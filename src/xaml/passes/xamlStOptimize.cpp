@@ -56,16 +56,13 @@ void xamlStOptimize::walkBrush(xamlBrush& brush, bool isOpacityMask, const cmnMa
     if (!visual || !*visual) {
         return;
     }
-    const cmnScopeExit restore([this, inside = insideOpacityMask_, tile = tileBox_] {
+    const cmnScopeExit restore([this, inside = insideOpacityMask_, tiled = insideTile_] {
         insideOpacityMask_ = inside;
-        tileBox_ = tile;
+        insideTile_ = tiled;
     });
-    const cmnMatrix_t brushMatrix = brush.transformUnder(matrix);
     insideOpacityMask_ |= isOpacityMask;
-    if (const std::optional<cmnRectF_t> tile = brush.tileRect()) {
-        tileBox_ = brushMatrix.transformRect(*tile);
-    }
-    walk(*visual, brush.viewTransform() * brushMatrix);
+    insideTile_ |= brush.isTiled();
+    walk(*visual, brush.viewTransform() * brush.transformUnder(matrix));
 }
 
 void xamlStOptimize::OptiRemoveInvisible(xamlStOptimize&, iterator& position) {

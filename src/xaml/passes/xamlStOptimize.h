@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <optional>
 #include <vector>
 
 #include "geometry/xamlGeomScratch.h"
@@ -28,9 +27,9 @@ public:
     void walk(xamlRef<xamlVisual>& root, const cmnMatrix_t& base);
 
     bool insideOpacityMask() const { return insideOpacityMask_; }
-    // Inside the visual of a tiled brush: the box of the innermost such tile, in the space that position.matrix() maps
-    // to. The tile may lie anywhere, so `contentRect` says nothing about what is visible there.
-    const std::optional<cmnRectF_t>& tileBox() const { return tileBox_; }
+    // Inside the visual of a tiled brush. The tile may lie anywhere, so `contentRect` says nothing about what is
+    // visible there.
+    bool insideTile() const { return insideTile_; }
 
     // Deletes visuals that draw nothing, and drops brushes whose visual draws nothing.
     static void OptiRemoveInvisible(xamlStOptimize& walker, iterator& position);
@@ -50,7 +49,7 @@ private:
 
     std::array<std::vector<Handler>, kPassCount> handlers_;
     bool insideOpacityMask_ = false;
-    std::optional<cmnRectF_t> tileBox_;
+    bool insideTile_ = false;
 };
 
 using xamlOptiHandler = xamlStOptimize::Handler;

@@ -25,7 +25,7 @@ xamlGeomDevice_t xamlDeviceFor(const xamlStOptimize& walker, const cmnMatrix_t& 
     device.scale = std::max(FLT_EPSILON, device.toDevice.maxScale());
     device.steps = xamlStepsForGranularity(walker.device.config.flattenGranularity(cfgGranularity::Curves),
                                            std::min(walker.resolutionX, walker.resolutionY));
-    if (!walker.tileBox()) {
+    if (!walker.insideTile()) {
         device.area = cmnRectF_t::from(walker.contentRect);
     }
     return device;

@@ -44,9 +44,6 @@ public:
     xamlBrush* strokeBrush() const { return strokeBrush_.get(); }
     const xamlPathStroke_t& stroke() const { return stroke_; }
     xamlPathStroke_t& stroke() { return stroke_; }
-    // The width in device pixels of a stroke that the configuration wants drawn as a thin line, else 0. `matrix` takes
-    // the Path to the page.
-    uint32_t deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& matrix) const;
     bool snapsToDevicePixels() const { return snapsToDevicePixels_; }
 
     void setFill(xamlRef<xamlBrush> brush) { fill_ = std::move(brush); }
@@ -71,6 +68,9 @@ public:
 private:
     class StrokeConversion;
 
+    // The width in device pixels of a stroke that the configuration wants drawn as a thin line, else 0. `matrix` takes
+    // the Path to the page.
+    uint32_t deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& matrix) const;
     xamlRenderFlags contentFlags(bool recompute) override;
     void growByStroke(const cmnMatrix_t& matrix, cmnRectF_t& box) const;
     void writeStrokeStyle(xamlStWrite& state) const;

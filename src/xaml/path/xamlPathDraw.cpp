@@ -64,16 +64,7 @@ struct Painter {
 
     // A slanted strip or a ring covers little of its box; a colour needs no mask of all that.
     void paintRuns(const xamlRuns_t& runs) {
-        const auto paint =
-            static_cast<xamlSolidColorBrush&>(brush).paint(runs.ink, state, path.opacity(), target, hints);
-        cmnSpend(paint.isOpaque ? cmnPrice::Row : cmnPrice::BlendedRun, runs.transitions.size() / 2);
-        if (paint.isOpaque) {
-            cmnSpend(clipMask ? cmnPrice::MaskedFill : cmnPrice::Fill, runs.covered);
-            target.stencil(runs, clipMask, *paint.texture);
-        } else {
-            cmnSpend(xamlPriceIn(target, cmnPrice::Blend), runs.covered);
-            target.composite(runs, clipMask, *paint.texture);
-        }
+        static_cast<xamlSolidColorBrush&>(brush).drawRuns(runs, clipMask, state, path.opacity(), target, hints);
         if (coverage) {
             coverage->markRuns(runs, clipMask, !state.removesCoverage(path));
         }

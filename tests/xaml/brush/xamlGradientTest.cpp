@@ -38,9 +38,9 @@ void expectGradient(const testPicture& picture, float pixelsPerUnit, const std::
     for (int y = 0; y < picture.height; ++y) {
         for (int x = 0; x < picture.width; ++x) {
             double low = 1, high = 0;
-            for (int i = 0; i < 25; ++i) {
-                const double blue =
-                    blueAt(cmnPoint_t{float(x + i % 5) - 1.5f, float(y + i / 5) - 1.5f} * (1 / pixelsPerUnit));
+            for (int i = 0; i < 49; ++i) {
+                const cmnPoint_t pixel{float(x) - 1 + float(i % 7) / 2, float(y) - 1 + float(i / 7) / 2};
+                const double blue = blueAt(pixel * (1 / pixelsPerUnit));
                 low = std::min(low, blue);
                 high = std::max(high, blue);
             }
@@ -84,6 +84,28 @@ TEST(Gradient, StopsAreSortedThinnedAndCutToTheUnitRange) {
     EXPECT_EQ(prepared({{-2, 1}, {-1, 2}}), "0:2 1:2 ");
     EXPECT_EQ(prepared({{3, 1}, {2, 2}}), "0:2 1:2 ");
     EXPECT_EQ(prepared({{-FLT_MAX, 0}, {FLT_MAX, 200}}), "0:100 1:100 ");
+}
+
+TEST(Gradient, HasNoMoreBandsThanThePageHasLevels) {
+    using enum xamlInterpolation;
+    const cmnColor_t black = cmnColor_t::rgb8(0, 0, 0), white = cmnColor_t::rgb8(255, 255, 255);
+    const struct {
+        cmnColor_t from, to;
+        xamlInterpolation mode;
+        double narrowest;
+        size_t bands;
+    } cases[] = {
+        {black, white, SRgbLinear, 1e-5, 256},  {black, cmnColor_t::rgb8(0, 0, 0, 0), SRgbLinear, 1e-5, 256},
+        {black, white, ScRgbLinear, 1e-5, 256}, {black, black, ScRgbLinear, 1e-5, 1},
+        {black, white, SRgbLinear, 0.25, 4},
+    };
+    testPage page;
+    page.draw(path(brush("Linear", R"(StartPoint="0,0" EndPoint="64,0")")));
+    for (const auto& row : cases) {
+        const xamlGradientStop_t stops[] = {{{nullptr, row.from}, 0}, {{nullptr, row.to}, 1}};
+        const xamlGradientRamp ramp(stops, xamlSpreadMethod::Pad, row.mode, page.colorMgr());
+        EXPECT_EQ(ramp.bands(row.narrowest).size(), row.bands) << &row - cases;
+    }
 }
 
 TEST(Gradient, LinearMatchesItsParameter) {
@@ -216,9 +238,6 @@ TEST(Gradient, DegenerateOnesAreFlat) {
         // The ellipses move away from the page.
         {brush("Radial", R"(Center="-50,5" GradientOrigin="-10,5" RadiusX="9" RadiusY="9" SpreadMethod="Reflect")"),
          0xFF0000},
-        // A line that grows beside the page.
-        {brush("Radial", R"(Center="-9,5" GradientOrigin="-9,5" RadiusX="0" RadiusY="9" SpreadMethod="Reflect")"),
-         0xFF0000},
     };
     testPage page;
     for (const auto& [paint, color] : cases) {
@@ -245,17 +264,16 @@ TEST(Gradient, ExtremeNumbersEndInAPage) {
     }
 }
 
-TEST(Gradient, InAHugeTileTheBandsStayBounded) {
+TEST(Gradient, TakesWorkForItsPixelsHoweverLargeTheAreaAndFineThePattern) {
     for (const std::string& paint :
-         {brush("Linear", R"(StartPoint="0,0" EndPoint="3,1" SpreadMethod="Repeat")"),
+         {brush("Linear", R"(StartPoint="0,0" EndPoint="3e-7,1e-7" SpreadMethod="Repeat")"),
           brush("Radial", R"(Center="9,9" GradientOrigin="9,9" RadiusX="7" RadiusY="7" SpreadMethod="Repeat")")}) {
-        testPage page;
-        const auto tree = page.parse(
+        const std::string tile =
             path(R"(<VisualBrush TileMode="Tile" ViewboxUnits="Absolute" ViewportUnits="Absolute" Viewbox="0,0,1e8,1e8"
                                                  Viewport="0,0,1e8,1e8"><VisualBrush.Visual>)" +
-                 path(paint, R"(Data="M-1e9,-1e9 H1e9 V1e9 H-1e9 Z")") + "</VisualBrush.Visual></VisualBrush>"));
-        ASSERT_TRUE(tree) << page.log.text();
-        EXPECT_EQ(page.optimize(*tree), (cmnRect_t{0, 0, 64, 64}));
+                 path(paint, R"(Data="M-1e9,-1e9 H1e9 V1e9 H-1e9 Z")") + "</VisualBrush.Visual></VisualBrush>");
+        testPage page;
+        EXPECT_EQ(page.draw(tile, {.work = 1'000'000'000}).inked(), 64u * 64) << paint;
     }
 }
 

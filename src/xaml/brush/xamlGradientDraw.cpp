@@ -1,0 +1,387 @@
+// Painting a gradient. A pixel takes the colour that the ramp has at its centre, so it looks the same however the page
+// is cut up, and the work is in step with the pixels that are painted.
+#include <xpsfilter/vnoConstants.h>
+
+#include <numeric>
+
+#include "config/cfgBase.h"
+#include "geometry/xamlScanner.h"
+#include "render/gphOut.h"
+#include "xaml/brush/xamlBrushFill.h"
+#include "xaml/brush/xamlGradientBrush.h"
+#include "xaml/brush/xamlSolidColorBrush.h"
+
+namespace {
+
+constexpr double kNever = std::numeric_limits<double>::infinity();
+
+// The bands of a ramp, to be looked up for parameters that mostly lie close to the one before.
+class BandFinder {
+public:
+    // A parameter's band, and how much the parameter can fall or rise without leaving it.
+    struct Place {
+        uint32_t band;
+        double below, above;
+    };
+
+    BandFinder(const xamlGradientRamp& ramp, double narrowest)
+        : bands_(ramp.bands(narrowest)), spread_(ramp.spread()) {}
+
+    const std::vector<xamlGradientRamp::Band>& bands() const { return bands_; }
+
+    Place find(double t) {
+        bool mirrored = false;
+        if (spread_ == xamlSpreadMethod::Repeat) {
+            t = std::isfinite(t) ? t - std::floor(t) : 1;
+        } else if (spread_ == xamlSpreadMethod::Reflect) {
+            t = std::isfinite(t) ? t - 2 * std::floor(t / 2 + 0.5) : 0;
+            mirrored = t < 0;
+            t = std::fabs(t);
+        }
+        if (!holds(last_, t)) {
+            last_ += t >= bands_[last_].end ? last_ + 1 < bands_.size() : last_ > 0 ? -1 : 0;
+        }
+        if (!holds(last_, t)) {
+            const auto ends = std::span(bands_).first(bands_.size() - 1);
+            last_ = size_t(std::ranges::upper_bound(ends, t, {}, &xamlGradientRamp::Band::end) - ends.begin());
+        }
+        const double below = t - start(last_), above = bands_[last_].end - t;
+        return {uint32_t(last_), mirrored ? above : below, mirrored ? below : above};
+    }
+
+private:
+    double start(size_t band) const {
+        return band > 0 ? bands_[band - 1].end : spread_ == xamlSpreadMethod::Pad ? -kNever : 0;
+    }
+    bool holds(size_t band, double t) const { return t >= start(band) && t < bands_[band].end; }
+
+    const std::vector<xamlGradientRamp::Band> bands_;
+    const xamlSpreadMethod spread_;
+    size_t last_ = 0;
+};
+
+struct Vector {
+    double x, y;
+
+    double dot(Vector other) const { return x * other.x + y * other.y; }
+    double length() const { return std::hypot(x, y); }
+};
+
+// Takes a point of the device back into the space of a brush, as its distance from `origin`.
+struct FromDevice {
+    double x0, y0;      // of the origin, on the device
+    Vector perX, perY;  // in the brush's space, for one pixel
+
+    FromDevice(const cmnMatrix_t& m, cmnPoint_t origin)
+        : x0(double(origin.x) * m.m11 + double(origin.y) * m.m21 + m.dx),
+          y0(double(origin.x) * m.m12 + double(origin.y) * m.m22 + m.dy) {
+        const double determinant = double(m.m11) * m.m22 - double(m.m12) * m.m21;
+        perX = {m.m22 / determinant, -m.m12 / determinant};
+        perY = {-m.m21 / determinant, m.m11 / determinant};
+    }
+};
+
+// The parameter over the device, which changes by the same amount from each pixel to the next.
+class LinearField {
+public:
+    LinearField(const FromDevice& space, Vector axis)
+        : x0_(space.x0),
+          y0_(space.y0),
+          dtdx_(space.perX.dot(axis) / axis.dot(axis)),
+          dtdy_(space.perY.dot(axis) / axis.dot(axis)) {}
+
+    double at(double x, double y) const { return (x - x0_) * dtdx_ + (y - y0_) * dtdy_; }
+    // For how many pixels to the right of that point, where the parameter is `t`, it is sure to stay in its band.
+    double reach(double, double, double, const BandFinder::Place& place) const {
+        return dtdx_ < 0 ? place.below / -dtdx_ : place.above / dtdx_;
+    }
+    // The least change from one pixel to another along the whole gradient.
+    double step() const { return std::max(std::fabs(dtdx_), std::fabs(dtdy_)); }
+    bool hasEqualRows() const { return dtdy_ == 0; }
+    // The average width of a band along a row, in pixels.
+    double bandWidth(size_t bands) const { return 1 / (double(bands) * std::fabs(dtdx_)); }
+
+private:
+    double x0_, y0_, dtdx_, dtdy_;
+};
+
+// The same for a radial gradient. The ellipse of parameter t is the brush's own ellipse scaled by t about the origin,
+// and a point takes the least t whose ellipse reaches it. With the origin outside the ellipse, all of them lie between
+// two tangents from the origin.
+class RadialField {
+public:
+    RadialField(const FromDevice& space, Vector toCenter, cmnPoint_t radii)
+        : space_(space), drift_{toCenter.x / radii.x, toCenter.y / radii.y}, opening_(1 - drift_.dot(drift_)) {
+        if (std::fabs(opening_) < 4 * FLT_EPSILON) {
+            opening_ = 0;
+        }
+        // From here on the ellipse of parameter t has radius t.
+        for (Vector* pixel : {&space_.perX, &space_.perY}) {
+            *pixel = {pixel->x / radii.x, pixel->y / radii.y};
+        }
+    }
+
+    double at(double x, double y) const {
+        const Vector p = toUnit(x, y);
+        const double square = p.dot(p), along = p.dot(drift_);
+        if (square == 0) {
+            return 0;
+        }
+        const double discriminant = along * along + opening_ * square;
+        const double divisor = discriminant < 0 ? 0 : along + std::sqrt(discriminant);
+        return divisor > 0 ? square / divisor : kNever;
+    }
+    double reach(double x, double y, double t, const BandFinder::Place& place) const {
+        if (opening_ <= 0) {
+            return 0;
+        }
+        // The row may enter the ellipse where the band begins, and must leave the one where it ends. Next to an edge,
+        // rounding can put the crossing behind the point, which is a reach of nothing.
+        const Vector p = toUnit(x, y);
+        const auto crossing = [&](double edge, bool leaves) {
+            const Vector fromCenter{p.x - edge * drift_.x, p.y - edge * drift_.y};
+            const double a = space_.perX.dot(space_.perX), b = space_.perX.dot(fromCenter);
+            const double discriminant = b * b - a * (fromCenter.dot(fromCenter) - edge * edge);
+            if (!(discriminant >= 0)) {
+                return leaves ? 0 : kNever;
+            }
+            const double half = std::sqrt(discriminant), exit = (half - b) / a;
+            return leaves ? exit : exit > 0 ? -(half + b) / a : kNever;
+        };
+        const double inner = t - place.below, outer = t + place.above;
+        return std::min(inner > 0 ? crossing(inner, false) : kNever, outer < kNever ? crossing(outer, true) : kNever);
+    }
+    double step() const { return std::min(space_.perX.length(), space_.perY.length()) / (1 + drift_.length()); }
+    bool hasEqualRows() const { return false; }
+    double bandWidth(size_t) const { return 0; }  // narrow enough somewhere
+
+private:
+    Vector toUnit(double x, double y) const {
+        x -= space_.x0;
+        y -= space_.y0;
+        return {x * space_.perX.x + y * space_.perY.x, x * space_.perX.y + y * space_.perY.y};
+    }
+
+    FromDevice space_;
+    Vector drift_;  // of the centre, at t = 1
+    double opening_;
+};
+
+// Pixels of one band, counted from the left and the top of an area.
+struct Stretch {
+    uint32_t band;
+    int32_t row;
+    uint16_t from, to;
+};
+
+class StretchRuns {
+public:
+    explicit StretchRuns(const cmnRect_t& area) : area_(area), width_(uint16_t(area.width())) {}
+
+    // The runs of the stretches of one band, which come row by row and from left to right. Valid until the next call.
+    xamlRuns_t operator()(std::span<const Stretch> stretches) {
+        rowEnds_.clear();
+        transitions_.clear();
+        const int32_t firstRow = stretches.front().row, endRow = stretches.back().row + 1;
+        int32_t left = width_, right = 0;
+        uint64_t covered = 0;
+        for (const Stretch& stretch : stretches) {
+            while (firstRow + std::ssize(rowEnds_) <= stretch.row) {
+                transitions_.push_back(width_);
+                rowEnds_.push_back(uint32_t(transitions_.size()));
+            }
+            transitions_.back() = stretch.from;
+            transitions_.push_back(stretch.to);
+            if (stretch.to != width_) {
+                transitions_.push_back(width_);
+            }
+            rowEnds_.back() = uint32_t(transitions_.size());
+            left = std::min<int32_t>(left, stretch.from);
+            right = std::max<int32_t>(right, stretch.to);
+            covered += uint64_t(stretch.to - stretch.from);
+        }
+        const int32_t top = area_.top + firstRow, bottom = area_.top + endRow;
+        return {{area_.left, top, area_.right, bottom},
+                {area_.left + left, top, area_.left + right, bottom},
+                rowEnds_,
+                transitions_,
+                covered};
+    }
+
+private:
+    cmnRect_t area_;
+    uint16_t width_;
+    std::vector<uint32_t> rowEnds_;
+    std::vector<uint16_t> transitions_;
+};
+
+}  // namespace
+
+class xamlGradientBrush::Painter {
+public:
+    Painter(const xamlGradientBrush& brush, const xamlBrushFill_t& fill)
+        : brush_(brush),
+          fill_(fill),
+          state_(fill.state),
+          ramp_(brush.stops_, brush.spread_, brush.interpolation_, state_.colorMgr()) {}
+
+    template <class Field>
+    void run(const Field& field, cfgGranularity kind) {
+        if (!std::isfinite(field.step())) {
+            paintFlat(ramp_.flatColor());
+            return;
+        }
+        const gphSampling_t resolution = state_.out().media().resolution;
+        const uint32_t pixels = xamlStepsForGranularity(state_.device.config.flattenGranularity(kind),
+                                                        uint32_t(std::min(resolution.x, resolution.y)));
+        BandFinder finder(ramp_, pixels * field.step());
+        if (finder.bands().size() == 1) {
+            paintFlat(finder.bands()[0].color);
+        } else if (isBetterGathered(finder, field.bandWidth(finder.bands().size()))) {
+            paintGathered(field, finder);
+        } else {
+            trace(field, finder, fill_.area, &fill_.coverage, fill_.opacity, fill_.target);
+        }
+    }
+
+private:
+    xamlSolidColorBrush solid(const cmnColor_t& color) const {
+        return xamlSolidColorBrush({ramp_.profile(), color}, brush_.opacity_);
+    }
+
+    void paintFlat(const cmnColor_t& color) const {
+        xamlSolidColorBrush brush = solid(color);
+        gphHints hints = hintsFor(brush);
+        brush.draw(fill_.area, state_, fill_.coverage, fill_.opacityMask, fill_.opacity, fill_.target, hints);
+    }
+
+    gphHints hintsFor(const xamlSolidColorBrush& brush) const {
+        return VNO_HINT_TYPE_GRAPHICS | (fill_.hints & VNO_HINT_INFO_APPDATA) |
+               xamlInfoHints(brush.color().renderFlags());
+    }
+
+    // Whether to halftone or blend the bands as one image, which is quicker than one by one when a row has many.
+    bool isBetterGathered(const BandFinder& finder, double bandWidth) const {
+        constexpr double kNarrowForHalftone = 33;
+        const gphFormat_t& target = fill_.target.format();
+        const bool isTranslucent =
+            brush_.opacity_ * fill_.opacity < 1 ||
+            std::ranges::any_of(finder.bands(), [](const auto& band) { return band.color.alpha < 1; });
+        return fill_.opacityMask || target.flags.has(gphFormatFlag::MixedSampling) ||
+               (isTranslucent && bandWidth < kNever) || (target.hasLowDepthPlane() && bandWidth < kNarrowForHalftone);
+    }
+
+    template <class Field>
+    void paintGathered(const Field& field, BandFinder& finder) const {
+        // Every pixel is written, so nothing has to be cleared first.
+        gphBitmapManaged pixels(fill_.workingFormat(true), fill_.area, state_, kGphPriorityScratch);
+        pixels.pin();
+        cmnRect_t done = fill_.area;
+        if (field.hasEqualRows()) {
+            done.bottom = done.top + 1;
+        }
+        trace(field, finder, done, nullptr, 1, pixels);
+        while (done.bottom < fill_.area.bottom) {
+            const cmnRect_t copy = done.translated(0, done.height());
+            pixels.ropBlit(pixels, done, copy, gphRop::Copy);
+            done.bottom = copy.bottom;
+        }
+        pixels.plane(0).flags.set(gphPlaneFlag::Premultiplied,
+                                  pixels.format().hasAlpha() && !pixels.format().isAlphaOnly());
+        gphBitmapFeral painted(state_.formats().mask, fill_.area, false);
+        painted.setFull();
+        fill_.drawTexture(pixels, painted, "xamlGradientBrush::draw", "Texture creation failed");
+    }
+
+    // Covers `area` within `mask`. Without one the target is blank.
+    template <class Field>
+    void trace(const Field& field, BandFinder& finder, const cmnRect_t& area, const gphBitmap* mask, float opacity,
+               gphBitmap& target) const {
+        // Each time that a band is painted takes as long as a good many stretches of it.
+        const size_t enough = std::max<size_t>(1 << 13, 64 * finder.bands().size());
+        std::vector<Stretch> stretches;
+        cmnRect_t part = area;
+        for (; part.left < area.right; part.left = part.right) {
+            part.right = int32_t(std::min<int64_t>(area.right, int64_t(part.left) + xamlScanner::kMaxSpanWidth));
+            for (int32_t y = part.top; y < part.bottom; ++y) {
+                const cmnRect_t row{part.left, y, part.right, y + 1};
+                lookAlongRow(field, finder, part, mask ? mask->inkBounds(row) : row, stretches);
+                if (stretches.size() >= enough || y + 1 == part.bottom) {
+                    paintStretches(finder, part, stretches, mask, opacity, target);
+                    stretches.clear();
+                }
+            }
+        }
+    }
+
+    template <class Field>
+    static void lookAlongRow(const Field& field, BandFinder& finder, const cmnRect_t& area, const cmnRect_t& row,
+                             std::vector<Stretch>& stretches) {
+        uint64_t looks = 0;
+        for (int32_t x = row.left, next; x < row.right; x = next, ++looks) {
+            const double centerX = x + 0.5, centerY = row.top + 0.5, t = field.at(centerX, centerY);
+            const BandFinder::Place place = finder.find(t);
+            const double reach = field.reach(centerX, centerY, t, place);
+            next = !(reach > 1) ? x + 1 : reach < row.right - x ? x + int32_t(reach) : row.right;
+            if (x > row.left && stretches.back().band == place.band) {
+                stretches.back().to = uint16_t(next - area.left);
+            } else {
+                stretches.push_back(
+                    {place.band, row.top - area.top, uint16_t(x - area.left), uint16_t(next - area.left)});
+            }
+        }
+        cmnSpend(cmnPrice::Sample, looks);
+    }
+
+    void paintStretches(const BandFinder& finder, const cmnRect_t& area, std::span<const Stretch> stretches,
+                        const gphBitmap* mask, float opacity, gphBitmap& target) const {
+        const size_t bandCount = finder.bands().size();
+        std::vector<size_t> ends(bandCount + 1);
+        for (const Stretch& stretch : stretches) {
+            ++ends[stretch.band + 1];
+        }
+        std::partial_sum(ends.begin(), ends.end(), ends.begin());
+        std::vector<Stretch> byBand(stretches.size());
+        for (const Stretch& stretch : stretches) {
+            byBand[ends[stretch.band]++] = stretch;
+        }
+
+        StretchRuns runsOf(area);
+        for (size_t band = 0, start = 0; band < bandCount; start = ends[band++]) {
+            if (start == ends[band]) {
+                continue;
+            }
+            cmnSpend(cmnPrice::Node);
+            const xamlSolidColorBrush brush = solid(finder.bands()[band].color);
+            gphHints hints = hintsFor(brush);
+            brush.drawRuns(runsOf(std::span(byBand).subspan(start, ends[band] - start)), mask, state_, opacity, target,
+                           hints, !mask);
+        }
+    }
+
+    const xamlGradientBrush& brush_;
+    const xamlBrushFill_t& fill_;
+    xamlStDraw& state_;
+    const xamlGradientRamp ramp_;
+};
+
+void xamlGradientBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage,
+                             const gphBitmap* opacityMask, float opacity, gphBitmap& target, gphHints& hints) {
+    const xamlBrushFill_t fill{coverage.inkBounds(area), state, coverage, opacityMask, opacity, target, hints};
+    if (fill.area.isEmpty()) {
+        return;
+    }
+    cmnSpend(cmnPrice::Brush);
+    Painter painter(*this, fill);
+    paint(painter);
+}
+
+void xamlLinearGradientBrush::paint(Painter& painter) const {
+    const Vector axis{double(end_.x) - start_.x, double(end_.y) - start_.y};
+    painter.run(LinearField(FromDevice(transformUnder({}), start_), axis), cfgGranularity::LinearGradient);
+}
+
+void xamlRadialGradientBrush::paint(Painter& painter) const {
+    const Vector toCenter{double(center_.x) - origin_.x, double(center_.y) - origin_.y};
+    painter.run(RadialField(FromDevice(transformUnder({}), origin_), toCenter, radii_), cfgGranularity::RadialGradient);
+}
