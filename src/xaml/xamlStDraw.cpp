@@ -6,11 +6,12 @@
 #include "xaml/brush/xamlBrush.h"
 #include "xaml/path/xamlGeometry.h"
 
-// The first two levels are left whole. The sum over all the others is less than kPixels.
+// The sum over all levels but the first few is less than kPixels. Those matter where a band has few bits to the pixel
+// and so is most of the page: a group takes three bytes and more for each.
 uint64_t xamlStDraw::largestStrip() const {
-    constexpr uint64_t kPixels = 16 << 20;
-    const uint64_t level = nesting_ / kMasksPerLayer;
-    return level < 2 ? UINT64_MAX : kPixels / (level * level);
+    constexpr uint64_t kPixels = 16 << 20, kLargest = 1 << 21;
+    const uint64_t level = std::max(nesting_ / kMasksPerLayer, 1u);
+    return std::min(kLargest, kPixels / (level * level));
 }
 
 void xamlStDraw::draw(xamlVisual& node, const cmnRect_t& area, gphBitmap* coverage, gphBitmap& target) {

@@ -534,6 +534,18 @@ TEST(LargeImages, AnA0DrawingAt1200DpiPrintsInLittleMemory) {
     }
 }
 
+TEST(LargeSheets, GroupsUnderATallBandAreDrawnInStrips) {
+    constexpr size_t kSide = 4800, kBand = 3 * kSide * kSide;
+    testRig rig;
+    rig.configure = [](cfgSettings_t& settings) { settings.memBand = 2 * kBand; };
+    const std::string layer = "<Canvas Opacity='0.5'><Path Fill='#80FF0000' Data='M0,0 H768 V768 H0 Z'/></Canvas>";
+    const std::vector<uint8_t> job = pageOf(layer + layer, {}, 768).bytes();
+    const testDemand demand;
+    const testOutcome got = rig.print(job);
+    EXPECT_LT(demand.heapBytes(), kBand + 48 * kMegabyte);
+    EXPECT_TRUE(got.claimsSuccess()) << got.firstEvent;
+}
+
 TEST(LargeSheets, ABmpFileIsWrittenInStrips) {
     constexpr size_t kHeader = 54, kSide = 4800, kRow = 3 * kSide;
     testRig rig;
