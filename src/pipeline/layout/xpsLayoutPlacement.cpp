@@ -55,6 +55,11 @@ cmnPoint_t alignmentShift(ptScalingAlignment alignment, const cmnRectF_t& target
     return {};
 }
 
+// What a page may fill of its imageable area before it is moved into the part that a gutter leaves free.
+cmnRectF_t beforeShift(const cmnRectF_t& area, const cmnRectF_t& free) {
+    return {area.left, area.top, free.right - (free.left - area.left), free.bottom - (free.top - area.top)};
+}
+
 // Sheets along each side; 0 for a count that is no poster.
 int32_t posterSide(const ptTicket* ticket) {
     const ptPagePoster* poster = ticket ? ticket->getPagePoster() : nullptr;
@@ -72,8 +77,9 @@ cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoin
                         bool withGutter) {
     const bool borderless = ticket && ticket->isPageBorderless();
     const ptBinding* binding = ticket && withGutter ? ticket->getBinding() : nullptr;
-    return binding ? binding->applyGutter(settings, size, orientation, false, true, borderless)
-                   : settings.paperMargins(size, orientation, true, borderless);
+    const cmnRectF_t area = settings.paperMargins(size, orientation, true, borderless);
+    return binding ? beforeShift(area, binding->applyGutter(settings, size, orientation, false, true, borderless))
+                   : area;
 }
 
 bool xpsLayoutScale::pagePush(std::unique_ptr<xpsPage> page) {
@@ -165,9 +171,7 @@ bool xpsLayoutBindingShift::pagePush(std::unique_ptr<xpsPage> page) {
         const cmnRectF_t area = page->imageableArea(&ticket, true);
         const cmnRectF_t free = context().ticket->getBinding()->applyGutter(
             settings(), page->pageSize(&ticket), page->orientation(&ticket), back, true, ticket.isPageBorderless());
-        const cmnPoint_t shift{free.left - area.left, free.top - area.top};
-        page->contentsWrap({1, 0, 0, 1, shift.x, shift.y},
-                           cmnRectF_t{area.left, area.top, free.right - shift.x, free.bottom - shift.y});
+        page->contentsWrap({1, 0, 0, 1, free.left - area.left, free.top - area.top}, beforeShift(area, free));
     }
     return passOn(std::move(page));
 }

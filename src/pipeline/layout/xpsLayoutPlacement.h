@@ -3,8 +3,8 @@
 
 #include "pipeline/layout/xpsLayout.h"
 
-// The imageable area of a front side in its own orientation; `withGutter`, less the gutter of the ticket's binding.
-// The ticket may be null.
+// The imageable area of a side in its own orientation; `withGutter`, as much of it as the ticket's binding leaves free,
+// from where the binding shift then moves it. The ticket may be null.
 cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
                         bool withGutter);
 
