@@ -203,14 +203,14 @@ void cimConsumer::preparePage(xpsPage& page, const ptTicket* ticket) {
 bool cimConsumer::drawSide(xpsPage& page, const ptTicket* ticket) {
     xamlFixedPage& root = page.root();
     const xamlRenderFlags content = xamlPreparePage(root);
-    const cmnRectF_t box = root.bounds({}, page.imageableArea(ticket, true));
+    const cmnMatrix_t transform =
+        cimDeviceTransform(out_.media(), page, ticket, !state_.frontDone && !state_.secondPass);
+    const cmnRectF_t printable = cmnRectF_t::from(out_.media().printable);
+    const cmnRectF_t box = root.bounds({}, transform.invert().transformRect(printable));
     if (box.isEmpty()) {
         return false;
     }
-    const cmnMatrix_t transform =
-        cimDeviceTransform(out_.media(), page, ticket, !state_.frontDone && !state_.secondPass);
-    const cmnRect_t pixels =
-        transform.transformRect(box).intersected(cmnRectF_t::from(out_.media().printable)).toRectSat();
+    const cmnRect_t pixels = transform.transformRect(box).intersected(printable).toRectSat();
     if (pixels.isEmpty()) {
         return false;
     }

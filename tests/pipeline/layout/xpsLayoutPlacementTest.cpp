@@ -118,6 +118,16 @@ TEST_F(xpsLayoutPrinter, ScalingFitsAndAligns) {
     }
 }
 
+TEST_F(xpsLayoutPrinter, ATurnedBackPrintsUpToTheMarginsThatItThenHas) {
+    marginsSet(0, 0, 0, 60);
+    const std::string head = box(kRed, {10, 20, 40, 30}), foot = box(kBlue, {10, 170, 40, 180});
+    const std::vector<testPicture> printed =
+        sides(jobOf(testFeature("psk:DocumentDuplex", "psk:TwoSidedShortEdge"), {head + foot, head + foot}));
+    ASSERT_EQ(printed.size(), 2u);
+    EXPECT_EQ(extent(printed[0]), (cmnRect_t{10, 20, 40, 30}));
+    EXPECT_EQ(extent(printed[1]), (cmnRect_t{60, 20, 90, 30}));
+}
+
 TEST_F(xpsLayoutPrinter, PosterTilesJoinIntoTheEnlargedPage) {
     const cmnRect_t area{10, 20, 95, 192};
     const std::string content = box(kBlue, {0, 0, 100, 30}) + box(kRed, {12, 25, 93, 190}) + box(0, {38, 77, 67, 135}) +
