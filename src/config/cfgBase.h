@@ -22,6 +22,11 @@ constexpr cmnRectF_t cfgTurnArea(const cmnRectF_t& area, float height) {
     return {height - area.bottom, area.left, height - area.top, area.right};
 }
 
+// An area of a sheet that is turned upside down.
+constexpr cmnRectF_t cfgHalfTurnArea(const cmnRectF_t& area, cmnPoint_t size) {
+    return {size.x - area.right, size.y - area.bottom, size.x - area.left, size.y - area.top};
+}
+
 enum class cfgCallerFlag : uint64_t { IgnorePartTickets = 0x1, ForceGray = 0x2 };
 CMN_FLAGS(cfgCallerFlag)
 

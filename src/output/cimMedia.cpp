@@ -97,10 +97,22 @@ bool takeFormats(const VnoMediaFormat_t& answer, gphMediaFormat_t& media) {
     return true;
 }
 
+// Where the imageable area of an upright front lies. The device turns and mirrors sides to suit the way in which it
+// prints them; the paper shows none of that.
 cmnRect_t printableArea(const gphMediaFormat_t& media, const xpsPage& page, const ptTicket* ticket) {
+    cmnPoint_t size = page.pageSize(ticket);
     cmnRectF_t area = page.imageableArea(ticket, false);
     if (media.landscape) {
-        area = cfgTurnArea(area, page.pageSize(ticket).y);
+        area = cfgTurnArea(area, size.y);
+        std::swap(size.x, size.y);
+    }
+    // A portrait page is turned anticlockwise.
+    const bool upsideDown = media.landscape && !cfgIsLandscape(page.orientation(ticket));
+    if (upsideDown != media.rotate180) {
+        area = cfgHalfTurnArea(area, size);
+    }
+    if (media.mirror) {
+        area = {size.x - area.right, area.top, size.x - area.left, area.bottom};
     }
     const float x = float(media.resolution.x) / kCimUnitsPerInch, y = float(media.resolution.y) / kCimUnitsPerInch;
     // The two are rounded apart, and a module must never be given pixels beyond its sheet.
@@ -162,13 +174,13 @@ std::optional<gphMediaFormat_t> cimMediaFormat(const VnoMediaRequest_t& request,
         media.sheetHeight > kMaxExtent || !takeFormats(answer, media)) {
         return std::nullopt;
     }
-    media.printable = printableArea(media, page, ticket);
     media.inputBin = answer.inputBin;
     std::ranges::copy(request.mediaType, media.mediaType.begin());
     media.duplex = request.duplex;
     media.mirror = answer.flags & VNO_MEDIA_MIRROR;
     media.rotateBacks = answer.flags & VNO_MEDIA_ROTATE_BACKS;
     media.rotate180 = answer.rotate180 != 0;
+    media.printable = printableArea(media, page, ticket);
     return media;
 }
 

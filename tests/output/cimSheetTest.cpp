@@ -133,6 +133,30 @@ TEST(cimSheet, ContentOutsideThePrintableAreaGivesABlankSide) {
     EXPECT_EQ(print.sheetCalls(), "sheet blankSide /sheet");
 }
 
+TEST(cimSheet, AnUprightFrontHasItsOwnMarginsHoweverTheDeviceTakesIt) {
+    const struct {
+        uint32_t feed, rotate180, flags;
+        std::array<int32_t, 4> expected;  // of a sheet of 48 by 96
+    } cases[] = {
+        {VNO_FEEDEDGE_SHORT, 0, 0, {1, 2, 44, 88}},
+        {VNO_FEEDEGE_LONG, 0, 0, {2, 4, 88, 47}},
+        {VNO_FEEDEDGE_SHORT, 1, 0, {4, 8, 47, 94}},
+        {VNO_FEEDEGE_LONG, 1, 0, {8, 1, 94, 44}},
+        {VNO_FEEDEDGE_SHORT, 0, VNO_MEDIA_MIRROR, {4, 2, 47, 88}},
+    };
+    for (const auto& c : cases) {
+        testPrint print;
+        cfgSettings_t& s = print.settings;
+        std::tie(s.paperOffsetLeft, s.paperOffsetTop, s.paperOffsetRight, s.paperOffsetBottom) = std::tuple(1, 2, 4, 8);
+        print.module.caps = VNO_CAPS_TRIM_SIDE_TO_PRINTABLE;
+        print.module.media = [&](VnoMediaFormat_t& media) {
+            media.feed = c.feed, media.rotate180 = uint8_t(c.rotate180), media.flags |= c.flags;
+        };
+        ASSERT_TRUE(print.run(testJob("x"))) << print.log;
+        EXPECT_EQ(testEdges(print.module.sides.at(0).rect), c.expected) << c.feed << c.rotate180 << c.flags;
+    }
+}
+
 TEST(cimSheet, ForceFrontSideEndsAHalfFilledSheet) {
     testPrint print;
     testPackage job = testJob("x", kTestDuplex);
