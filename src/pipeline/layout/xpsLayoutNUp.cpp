@@ -118,7 +118,7 @@ std::optional<xpsLayoutNUp::Grid> xpsLayoutNUp::gridSetup(const xpsPage& page) {
     const cfgOrientation ofPage = page.orientation(ticket);
     const cfgOrientation ofSheet = shape->across == shape->along ? ofPage : quarterTurned(ofPage);
 
-    cmnRectF_t area = xpsSheetArea(settings(), ticket, size, ofSheet, true);
+    cmnRectF_t area = xpsSheetArea(settings(), ticket, size, ofSheet);
     if (const float width = style_.borderWidth; width > 0) {
         area = {area.left + width / 2, area.top + width / 2, area.right - width, area.bottom - width};
     }

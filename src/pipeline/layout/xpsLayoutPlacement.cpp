@@ -55,9 +55,22 @@ cmnPoint_t alignmentShift(ptScalingAlignment alignment, const cmnRectF_t& target
     return {};
 }
 
-// What a page may fill of its imageable area before it is moved into the part that a gutter leaves free.
-cmnRectF_t beforeShift(const cmnRectF_t& area, const cmnRectF_t& free) {
-    return {area.left, area.top, free.right - (free.left - area.left), free.bottom - (free.top - area.top)};
+// Whether the bound edge is on the other side of a back. It is not when the sheet is turned over along a line that
+// crosses that edge.
+bool changesSides(const ptBinding& binding, const ptTicket& ticket, cfgOrientation orientation) {
+    const bool upright = binding.kind() == ptBindingKind::BindLeft || binding.kind() == ptBindingKind::BindRight;
+    const bool aboutUpright = (ticket.getDuplex() == ptDuplexKind::TwoSidedLongEdge) != cfgIsLandscape(orientation);
+    return upright == aboutUpright;
+}
+
+// Whether a side may come to lie upside down or mirrored on the sheet, whose margins stay where they are. Which backs
+// do depends on the feed, and that the output module chooses only when the sheet begins. The fold of a booklet has to
+// be in the middle either way.
+bool mayLieTurned(const ptTicket* ticket, cfgOrientation orientation) {
+    return ticket &&
+           (ticket->isDuplex() || ticket->isDocumentBooklet() || ticket->isPageRotate180() ||
+            ticket->getPageMirrorImage() != ptMirror::None || orientation == cfgOrientation::ReversePortrait ||
+            orientation == cfgOrientation::ReverseLandscape);
 }
 
 // Sheets along each side; 0 for a count that is no poster.
@@ -73,13 +86,29 @@ int32_t posterSide(const ptTicket* ticket) {
 
 }  // namespace
 
-cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
-                        bool withGutter) {
-    const bool borderless = ticket && ticket->isPageBorderless();
-    const ptBinding* binding = ticket && withGutter ? ticket->getBinding() : nullptr;
+cmnRectF_t xpsSafeArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
+                       bool borderless) {
     const cmnRectF_t area = settings.paperMargins(size, orientation, true, borderless);
-    return binding ? beforeShift(area, binding->applyGutter(settings, size, orientation, false, true, borderless))
-                   : area;
+    if (!mayLieTurned(ticket, orientation)) {
+        return area;
+    }
+    if (cfgIsLandscape(orientation)) {
+        std::swap(size.x, size.y);
+    }
+    return area.intersected(cfgHalfTurnArea(area, size));
+}
+
+cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation) {
+    const bool borderless = ticket && ticket->isPageBorderless();
+    const ptBinding* binding = ticket ? ticket->getBinding() : nullptr;
+    const cmnRectF_t safe = xpsSafeArea(settings, ticket, size, orientation, borderless);
+    if (!binding) {
+        return safe;
+    }
+    const cmnRectF_t area = settings.paperMargins(size, orientation, true, borderless);
+    const cmnRectF_t free = binding->applyGutter(settings, size, orientation, false, true, borderless);
+    return {safe.left, safe.top, safe.right - (area.width() - free.width()),
+            safe.bottom - (area.height() - free.height())};
 }
 
 bool xpsLayoutScale::pagePush(std::unique_ptr<xpsPage> page) {
@@ -103,7 +132,9 @@ void xpsLayoutScale::scale(xpsPage& page, const ptTicket& ticket) const {
     if (kind != ptScalingKind::FitMediaToMedia) {
         const float inset = hasResolution ? kUnitsPerInch / dpi.x : 0;
         const cmnRectF_t area =
-            snapped(xpsSheetArea(settings(), &ticket, page.pageSize(&ticket), page.orientation(&ticket), alone_), dpi);
+            snapped(alone_ ? xpsSheetArea(settings(), &ticket, page.pageSize(&ticket), page.orientation(&ticket))
+                           : page.imageableArea(&ticket, true),
+                    dpi);
         target = {area.left + inset, area.top + inset, area.right - inset, area.bottom - inset};
     }
     const cmnRectF_t source = sourceBox(page, kind, target, dpi);
@@ -168,10 +199,18 @@ bool xpsLayoutBindingShift::pagePush(std::unique_ptr<xpsPage> page) {
     const bool back = atBack_ && ticket.isDuplex() && !ticket.isPageForceFrontSide();
     atBack_ = !back;
     if (!page->isBlank()) {
+        const ptBinding& binding = *context().ticket->getBinding();
+        const cfgOrientation orientation = page->orientation(&ticket);
         const cmnRectF_t area = page->imageableArea(&ticket, true);
-        const cmnRectF_t free = context().ticket->getBinding()->applyGutter(
-            settings(), page->pageSize(&ticket), page->orientation(&ticket), back, true, ticket.isPageBorderless());
-        page->contentsWrap({1, 0, 0, 1, free.left - area.left, free.top - area.top}, beforeShift(area, free));
+        const cmnRectF_t free =
+            binding.applyGutter(settings(), page->pageSize(&ticket), orientation,
+                                back && changesSides(binding, ticket, orientation), true, ticket.isPageBorderless());
+        // Nothing may enter the gutter. What the margins take off at the other edges depends on how the side will lie.
+        const cmnPoint_t whole = page->pageSize(&ticket, true);
+        page->contentsWrap({1, 0, 0, 1, free.left - area.left, free.top - area.top},
+                           cmnRectF_t{free.left > area.left ? area.left : 0, free.top > area.top ? area.top : 0,
+                                      free.right < area.right ? free.right : whole.x,
+                                      free.bottom < area.bottom ? free.bottom : whole.y});
     }
     return passOn(std::move(page));
 }

@@ -3,14 +3,18 @@
 
 #include "pipeline/layout/xpsLayout.h"
 
-// The imageable area of a side in its own orientation; `withGutter`, as much of it as the ticket's binding leaves free,
-// from where the binding shift then moves it. The ticket may be null.
-cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
-                        bool withGutter);
+// The imageable area of a side in its own orientation, or if the side may come to lie turned on the sheet, what is then
+// imageable as well. The ticket may be null.
+cmnRectF_t xpsSafeArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
+                       bool borderless);
+
+// The same for content that is to fill the side: as much as the ticket's binding leaves free, from where the binding
+// shift then moves it.
+cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation);
 
 class xpsLayoutScale final : public xpsLayout {
 public:
-    // A page that is `alone` on its sheet keeps clear of the binding.
+    // A page that is `alone` on its side keeps clear of the binding, and of what is lost when the side lies turned.
     xpsLayoutScale(const xpsLayoutContext_t& context, bool alone) : xpsLayout(context), alone_(alone) {}
     bool pagePush(std::unique_ptr<xpsPage> page) override;
 

@@ -118,6 +118,45 @@ TEST_F(xpsLayoutPrinter, ScalingFitsAndAligns) {
     }
 }
 
+TEST_F(xpsLayoutPrinter, WhatIsLaidOutKeepsItsEdgesOnSidesThatLieTurned) {
+    marginsSet(10, 20, 30, 60);  // of 200 by 400
+    const std::string fit = testFeature("psk:PageScaling", "psk:FitApplicationMediaSizeToPageImageableSize", "",
+                                        testFeature("psk:ScaleOffsetAlignment", "psk:Center"));
+    const auto duplex = [](const char* edge) {
+        return testFeature("psk:JobDuplexAllDocumentsContiguously", cmnFormat("psk:TwoSided%sEdge", edge));
+    };
+    const auto binding = [](const char* kind) {
+        return testParameter("psk:Gutter", kMicronsPer12Units) +
+               testFeature("psk:DocumentBinding", cmnFormat("psk:%s", kind),
+                           testScoredRef("psk:BindingGutter", "psk:Gutter"));
+    };
+    const cmnRect_t even{30, 60, 170, 340}, none = cmnRect_t::empty();
+    const struct {
+        std::string ticket;
+        std::vector<cmnRect_t> expected;  // around two corners of each page, for each side
+    } cases[] = {
+        {fit, std::vector(4, cmnRect_t{10, 20, 170, 340})},
+        {fit + duplex("Short"), std::vector(4, even)},
+        {fit + testFeature("psk:PageOrientation", "psk:ReversePortrait"), std::vector(4, even)},
+        {fit + testFeature("zel:PageRotate180", "zel:Rotate180"), std::vector(4, even)},
+        {fit + testFeature("psk:PageMirrorImage", "psk:MirrorImageHeight"), std::vector(4, even)},
+        {fit + duplex("Long") + binding("BindLeft"),
+         {{42, 72, 170, 328}, {30, 72, 158, 328}, {42, 72, 170, 328}, {30, 72, 158, 328}}},
+        {fit + duplex("Long") + binding("BindTop"), std::vector(4, cmnRect_t{33, 72, 167, 340})},
+        {fit + testNUp(4) + duplex("Short"), {{30, 62, 170, 339}, none}},
+        {fit + testNUp(4) + binding("BindTop"), {{11, 32, 169, 340}}},
+        {fit + duplex("Short") + binding("Booklet"), std::vector(2, cmnRect_t{92, 30, 308, 170})},
+    };
+    const std::string corners = box(kRed, {0, 0, 20, 20}) + box(kRed, {180, 380, 200, 400});
+    for (const auto& c : cases) {
+        std::vector<cmnRect_t> seen;
+        for (const testPicture& side : sides(jobOf(c.ticket, {corners, corners, corners, corners}, 200, 400))) {
+            seen.push_back(extent(side));
+        }
+        EXPECT_EQ(seen, c.expected) << c.ticket;
+    }
+}
+
 TEST_F(xpsLayoutPrinter, ATurnedBackPrintsUpToTheMarginsThatItThenHas) {
     marginsSet(0, 0, 0, 60);
     const std::string head = box(kRed, {10, 20, 40, 30}), foot = box(kBlue, {10, 170, 40, 180});

@@ -4,6 +4,7 @@
 #include "font/sfnt/cmnOtf.h"
 #include "font/xpsFont.h"
 #include "image/codec/xpsImage.h"
+#include "pipeline/layout/xpsLayoutPlacement.h"
 #include "pipeline/parts/xpsPage.h"
 #include "pipeline/xpsMessage.h"
 #include "pipeline/xpsPackage.h"
@@ -20,7 +21,7 @@ struct Sheet {
 
     Sheet(const xpsPage& page, const ptTicket* ticket)
         : imageable(
-              page.package().settings().paperMargins(page.pageSize(ticket), page.orientation(ticket), true, false)) {
+              xpsSafeArea(page.package().settings(), ticket, page.pageSize(ticket), page.orientation(ticket), false)) {
         const cmnPoint_t size = page.pageSize(ticket, true);
         whole = {0, 0, size.x, size.y};
     }
