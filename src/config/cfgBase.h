@@ -17,6 +17,10 @@ constexpr bool cfgIsLandscape(cfgOrientation orientation) {
     return orientation == cfgOrientation::Landscape || orientation == cfgOrientation::ReverseLandscape;
 }
 
+constexpr cfgOrientation cfgQuarterTurned(cfgOrientation orientation) {
+    return cfgOrientation(uint32_t(orientation) ^ 1);
+}
+
 // An area of a portrait sheet that is `height` high, as a landscape page on that sheet sees it.
 constexpr cmnRectF_t cfgTurnArea(const cmnRectF_t& area, float height) {
     return {height - area.bottom, area.left, height - area.top, area.right};

@@ -26,8 +26,6 @@ constexpr FillOrder kFillOrders[] = {
     {false, false, true},  {true, false, true},  {false, true, true},  {true, true, true},
 };
 
-cfgOrientation quarterTurned(cfgOrientation orientation) { return cfgOrientation(uint32_t(orientation) ^ 1); }
-
 std::vector<cmnRectF_t> cellsOf(const cmnRectF_t& area, int32_t columns, int32_t rows, float gap, FillOrder order) {
     const float width = (area.width() - float(columns - 1) * gap) / float(columns);
     const float height = (area.height() - float(rows - 1) * gap) / float(rows);
@@ -116,7 +114,7 @@ std::optional<xpsLayoutNUp::Grid> xpsLayoutNUp::gridSetup(const xpsPage& page) {
     const ptTicket* ticket = effectiveTicket(page);
     const cmnPoint_t size = page.pageSize(ticket);
     const cfgOrientation ofPage = page.orientation(ticket);
-    const cfgOrientation ofSheet = shape->across == shape->along ? ofPage : quarterTurned(ofPage);
+    const cfgOrientation ofSheet = shape->across == shape->along ? ofPage : cfgQuarterTurned(ofPage);
 
     cmnRectF_t area = xpsSheetArea(settings(), ticket, size, ofSheet);
     if (const float width = style_.borderWidth; width > 0) {

@@ -203,8 +203,16 @@ cmnPoint_t xpsPage::pageSize(const ptTicket* ticket, bool oriented) const {
 }
 
 cfgOrientation xpsPage::orientation(const ptTicket* ticket) const {
+    const bool landscape = root_->height() < root_->width();
     const std::optional<cfgOrientation> stated = ticket ? ticket->getPageOrientation() : std::nullopt;
-    return stated.value_or(root_->height() < root_->width() ? cfgOrientation::Landscape : cfgOrientation::Portrait);
+    if (!stated) {
+        return landscape ? cfgOrientation::Landscape : cfgOrientation::Portrait;
+    }
+    // Portrait on paper that is wider than high is landscape on the same paper the other way round. Many tickets mean
+    // the latter by either name, so the page's own shape decides.
+    const std::optional<ptExtent_t> media = ticket->getPageMediaSize();
+    const bool isWide = media && media->width > media->height;
+    return isWide && landscape != cfgIsLandscape(*stated) ? cfgQuarterTurned(*stated) : *stated;
 }
 
 cmnRectF_t xpsPage::imageableArea(const ptTicket* ticket, bool turn) const {

@@ -157,6 +157,18 @@ TEST_F(xpsLayoutPrinter, WhatIsLaidOutKeepsItsEdgesOnSidesThatLieTurned) {
     }
 }
 
+TEST_F(xpsLayoutPrinter, PaperThatIsWiderThanHighHoldsThePageThatAgreesWithIt) {
+    const struct {
+        const char* orientation;
+        int width, height;
+    } cases[] = {{"psk:Portrait", 240, 120}, {"psk:ReversePortrait", 240, 120}, {"psk:Landscape", 120, 240}};
+    for (const auto& [orientation, width, height] : cases) {
+        const testPackage job = jobOf(mediaSize(20, 10) + testFeature("psk:PageOrientation", orientation),
+                                      {box(kRed, {0, 0, width, height})}, width, height);
+        EXPECT_EQ(extent(sides(job).at(0)), (cmnRect_t{0, 0, width, height})) << orientation;
+    }
+}
+
 TEST_F(xpsLayoutPrinter, ATurnedBackPrintsUpToTheMarginsThatItThenHas) {
     marginsSet(0, 0, 0, 60);
     const std::string head = box(kRed, {10, 20, 40, 30}), foot = box(kBlue, {10, 170, 40, 180});
