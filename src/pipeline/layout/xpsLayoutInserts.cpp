@@ -30,20 +30,22 @@ bool xpsLayoutZelCover::coverEmit() {
     const ptZelCoverKind kind = cover_.kind();
 
     xpsPageQueue sheet;
-    const auto sideAdd = [&](ptTicket* ticket, bool printed) {
+    const auto sideAdd = [&](ptTicket* xpsSheetTickets_t::*side, bool printed) {
         if (printed && !held_.empty()) {
             sheet.push_back(std::move(held_.front()));
             held_.pop_front();
-            sheet.back()->ticketSet(ticket);
+            xpsPage& page = *sheet.back();
+            page.ticketSet(xpsSheetTickets_t::Derive(page.ticket(), cover_.media(), context()).*side);
         } else {
-            sheet.push_back(createBlank(size, ticket));
+            sheet.push_back(createBlank(size, tickets.*side));
         }
         sheet.back()->mark(end_);
     };
     // A one-sided sheet has no back to print on, so PrintBack uses its front.
-    sideAdd(tickets.front, kind == ptZelCoverKind::PrintBack ? !tickets.back : kind != ptZelCoverKind::BlankCover);
+    sideAdd(&xpsSheetTickets_t::front,
+            kind == ptZelCoverKind::PrintBack ? !tickets.back : kind != ptZelCoverKind::BlankCover);
     if (tickets.back) {
-        sideAdd(tickets.back, kind == ptZelCoverKind::PrintBack || kind == ptZelCoverKind::PrintBoth);
+        sideAdd(&xpsSheetTickets_t::back, kind == ptZelCoverKind::PrintBack || kind == ptZelCoverKind::PrintBoth);
     }
 
     if (kind == ptZelCoverKind::BlankCover && end_ == xpsPageMark::BackCover) {

@@ -169,6 +169,22 @@ TEST_F(xpsLayoutPrinter, PaperThatIsWiderThanHighHoldsThePageThatAgreesWithIt) {
     }
 }
 
+TEST_F(xpsLayoutPrinter, BothSidesOfACoverKeepTheirOwnOrientation) {
+    const auto corners = [](int width, int height) {
+        return testPageMarkup(width, height,
+                              box(kRed, {0, 0, 10, 10}) + box(kRed, {width - 10, height - 10, width, height}));
+    };
+    const auto turned = [](const char* how) { return testTicket(testFeature("psk:PageOrientation", how)); };
+    testPackage job =
+        jobOf(testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge") +
+                  testFeature("zel:DocumentCoverFront", "zel:PrintBoth", "", testMediaAndBin("psk:Card", 2)),
+              {});
+    job.page(corners(100, 200), {}, turned("psk:Portrait")).page(corners(200, 100), {}, turned("psk:Landscape"));
+    for (const testPicture& side : sides(job)) {
+        EXPECT_EQ(extent(side), (cmnRect_t{0, 0, 100, 200}));
+    }
+}
+
 TEST_F(xpsLayoutPrinter, ATurnedBackPrintsUpToTheMarginsThatItThenHas) {
     marginsSet(0, 0, 0, 60);
     const std::string head = box(kRed, {10, 20, 40, 30}), foot = box(kBlue, {10, 170, 40, 180});
