@@ -22,9 +22,9 @@ xpsLayoutChain::xpsLayoutChain(const xpsLayoutContext_t& context, xpsCopies_t& c
 void xpsLayoutChain::appendPageStages() {
     const cfgBase& config = settings();
     appendIf<xpsLayoutMediaException>(hasExceptions());
-    appendIf<xpsLayoutWatermark>(config.featureWatermarks() && config.wmZoom());
+    appendIf<xpsLayoutWatermark>(config.featureWatermarks() && config.wmZoom(), config.featureScaling());
     appendIf<xpsLayoutScale>(config.featureScaling(), !isBooklet() && !asksForNUp());
-    appendIf<xpsLayoutWatermark>(config.featureWatermarks() && !config.wmZoom());
+    appendIf<xpsLayoutWatermark>(config.featureWatermarks() && !config.wmZoom(), false);
     appendIf<xpsLayoutWatermarkException>(hasExceptions());
 }
 

@@ -1,6 +1,7 @@
 #include "pipeline/layout/xpsLayoutDecorate.h"
 
 #include "pipeline/layout/xpsLayoutTickets.h"
+#include "printticket/features/ptPageFeatures.h"
 
 namespace {
 
@@ -19,7 +20,9 @@ bool isFor(const ptPageWatermark& watermark, uint32_t pageNumber) {
 bool xpsLayoutWatermark::pagePush(std::unique_ptr<xpsPage> page) {
     const ptTicket* ticket = page->isBlank() ? nullptr : effectiveTicket(*page);
     const ptPageWatermark* watermark = ticket ? ticket->getPageWatermark() : nullptr;
-    if (watermark && isFor(*watermark, page->number()) && !watermark->apply(*page, ticket)) {
+    const ptPageScaling* scaling = beforeScaling_ && ticket ? ticket->getPageScaling() : nullptr;
+    const bool scales = scaling && scaling->kind() != ptScalingKind::None;
+    if (watermark && isFor(*watermark, page->number()) && !watermark->apply(*page, scales ? nullptr : ticket)) {
         return false;
     }
     return passOn(std::move(page));

@@ -7,8 +7,13 @@
 
 class xpsLayoutWatermark final : public xpsLayout {
 public:
-    using xpsLayout::xpsLayout;
+    // With `beforeScaling`, a page that is yet to be scaled gets its watermark where it belongs on that page.
+    xpsLayoutWatermark(const xpsLayoutContext_t& context, bool beforeScaling)
+        : xpsLayout(context), beforeScaling_(beforeScaling) {}
     bool pagePush(std::unique_ptr<xpsPage> page) override;
+
+private:
+    const bool beforeScaling_;
 };
 
 class xpsLayoutOverlay final : public xpsLayout {

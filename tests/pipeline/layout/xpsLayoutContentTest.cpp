@@ -92,6 +92,18 @@ TEST_F(xpsLayoutPrinter, EachWatermarkPlacementHasItsBox) {
     }
 }
 
+TEST_F(xpsLayoutPrinter, AZoomingWatermarkBelongsToThePageAndNotToItsPaper) {
+    configure = [](cfgSettings_t& s) { s.wmZoom = true; };
+    const std::string mark = Watermark::Image(kRed).choose("zel:Placement", "zel:BottomRight");
+    const std::string ticket = mark + testFeature("psk:PageMediaSize", "psk:CustomMediaSize",
+                                                  testScored("psk:MediaSizeWidth", 79375) +  // 300 by 400 units
+                                                      testScored("psk:MediaSizeHeight", 105833));
+    const std::string fit = testFeature("psk:PageScaling", "psk:FitApplicationMediaSizeToPageMediaSize", "",
+                                        testFeature("psk:ScaleOffsetAlignment", "psk:Center"));
+    EXPECT_EQ(extent(sides(jobOf(ticket + fit, {""})).at(0)), (cmnRect_t{210, 380, 250, 400}));
+    EXPECT_EQ(extent(sides(jobOf(ticket, {""})).at(0)), (cmnRect_t{280, 390, 300, 400}));
+}
+
 TEST_F(xpsLayoutPrinter, WatermarksGoOnTheirPagesAndLayers) {
     const std::vector<std::string> pages(3, box(0, {0, 0, 10, 10}));
     const auto corners = [&](const testPackage& job) {
