@@ -52,8 +52,14 @@ bool xpsDocumentRun::ticketsMake() {
         return xpsFail(kProcessDoc, "Failed to create a merged debug-override ticket for doc; uri: %ls",
                        document_.name());
     }
-    deviceTicket_ = own ? own->deviceFilter(context_.package.settings()) : nullptr;
-    return !own || deviceTicket_ ||
+    if (!own) {
+        return true;
+    }
+    ptTicket* overridden = nullptr;
+    deviceTicket_ = ptTicket::merge(own, context_.overrideTicket, overridden)
+                        ? overridden->deviceFilter(context_.package.settings())
+                        : nullptr;
+    return deviceTicket_ ||
            xpsFail(kProcessDoc, "Failed to create a filtered ticket for doc; uri: %ls", document_.name());
 }
 

@@ -183,7 +183,11 @@ bool xpsPackage::overrideTicketLoad() {
         return xpsFail(kProcess, "Failed to create optional print ticket; nm: %ls", path);
     }
     overrideTicket_->scopeLower(ptTicketScope::Job);
-    return overrideTicket_->digest() || xpsFail(kProcess, "Failed to digest debug-override ticket; nm: %ls", path);
+    const bool digested = overrideTicket_->digest();
+    if (digested && isErrorPage()) {
+        overrideTicket_ = overrideTicket_->deviceSettings();
+    }
+    return (digested && overrideTicket_) || xpsFail(kProcess, "Failed to digest debug-override ticket; nm: %ls", path);
 }
 
 bool xpsPackage::processRuns(xpsConsumer& consumer) {

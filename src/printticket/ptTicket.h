@@ -82,6 +82,9 @@ public:
     // A copy without the features that the filter carries out itself, or null on failure. It is made once: later
     // changes, to the ticket or the settings, do not reach it.
     ptTicket* deviceFilter(const cfgBase& settings);
+    // A new copy without any feature that the filter could carry out, whatever the settings leave to the device; or
+    // null on failure.
+    ptTicket* deviceSettings() const;
     // Drops what was merged with tickets that are about to be deleted, and goes with them.
     void mergedForget(const ptTicketSet& children);
     // What the ticket has been charged to the package for.

@@ -106,6 +106,16 @@ ptTicket* ptTicket::deviceFilter(const cfgBase& settings) {
     return deviceTicket_;
 }
 
+ptTicket* ptTicket::deviceSettings() const {
+    cfgBase all;
+    cfgSettings_t& features = all.settings();
+    features.featureBindingShift = features.featureBooklet = features.featureExceptions = true;
+    for (const Withheld& row : kWithheld) {
+        features.*row.setting = true;
+    }
+    return _changedCopy([&](ptTicket& copy) { copy._filter(all); });
+}
+
 void ptTicket::_withhold(ptFeatureId id) {
     withheld_[size_t(id)] = withheld_[size_t(id)] || feature(id);
     _slot(id).reset();

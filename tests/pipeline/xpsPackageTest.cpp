@@ -148,6 +148,45 @@ TEST(xpsPackage, TheOverrideTicketWinsAndTheJobsOwnCanBeIgnored) {
     }
 }
 
+TEST(xpsPackage, TheDeviceGetsTheOverrideToo) {
+    const testFolder folder;
+    const cmnString path =
+        palToUtf16(folder.write("ticket.xml", testTicket(testResolution(72) + testNUp(2) +
+                                                         testFeature("psk:PageOrientation", "psk:Portrait"))));
+    const std::string own = testTicket(testResolution(24));
+    testPackage job;
+    job.jobTicket(own).document(own).page(numbered(1), {}, own).page(numbered(2), {}, own);
+    testJobRun run(job, {.caller = {.overrideTicket = path.c_str()}});
+    run.config.settings().featureNUp = run.config.settings().documentRelationSearch = true;
+    struct : testConsumer {
+        bool documentBegin(std::unique_ptr<xpsDocument> document) override {
+            return note(cmnFormat("( %d", document->ticket()->getPageResolution()->x));
+        }
+    } consumer;
+    // A sheet that layout has turned stays so.
+    consumer.describe = [](xpsPage& page) {
+        return cmnFormat("%d %u", page.ticket()->getPageResolution()->x, *page.ticket()->getPageOrientation());
+    };
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    EXPECT_EQ(consumer.calls, "{ ( 72 72 1 ) } reset");
+}
+
+TEST(xpsPackage, AnErrorPageTakesOnlyTheDeviceSettingsOfTheOverride) {
+    const testFolder folder;
+    const cmnString path = palToUtf16(
+        folder.write("ticket.xml", testTicket(testResolution(72) + testParameter("psk:DocumentPageRanges", "2-3") +
+                                              testParameter("psk:DocumentCopiesAllPages", 2) + testNUp(2))));
+    testJobRun run(jobOf({1}, testResolution(24)), {.caller = {.overrideTicket = path.c_str()}});
+    run.package.errorPageSet();
+    struct : testConsumer {
+        bool jobBegin(std::unique_ptr<xpsDocumentSeq> sequence) override {
+            return note(cmnFormat("{ %d", sequence->ticket()->getPageResolution()->x));
+        }
+    } consumer;
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    EXPECT_EQ(consumer.calls, "{ 72 ( 1 ) } reset");
+}
+
 TEST(xpsPackage, ACancelEndsTheJobWithoutAnEvent) {
     testJobRun run(jobOf({3}));
     testConsumer consumer;

@@ -3,18 +3,6 @@
 #include "pipeline/xpsPackage.h"
 #include "printticket/ptTicket.h"
 
-namespace {
-
-ptTicket* merged(ptTicket* parent, ptTicket* child, const xpsPage& page) {
-    ptTicket* result = nullptr;
-    if (!ptTicket::merge(parent, child, result)) {
-        throw cmnException("xpsLayout::pagePush", "Failed to merge page and document tickets; uri: %ls", page.name());
-    }
-    return result;
-}
-
-}  // namespace
-
 xpsLayout::~xpsLayout() = default;
 
 bool xpsLayout::pagePush(std::unique_ptr<xpsPage> page) { return next_ && next_->pagePush(std::move(page)); }
@@ -40,10 +28,12 @@ bool xpsLayout::passOn(xpsPageQueue& pages) {
     return true;
 }
 
-ptTicket* xpsLayout::mergedTicket(const xpsPage& page) const { return merged(context_.ticket, page.ticket(), page); }
-
 ptTicket* xpsLayout::effectiveTicket(const xpsPage& page) const {
-    return merged(mergedTicket(page), context_.overrideTicket, page);
+    ptTicket* merged = nullptr;
+    if (!ptTicket::merge(context_.ticket, page.ticket(), merged)) {
+        throw cmnException("xpsLayout::pagePush", "Failed to merge page and document tickets; uri: %ls", page.name());
+    }
+    return merged;
 }
 
 std::unique_ptr<xpsPage> xpsLayout::createBlank(cmnPoint_t size, ptTicket* ticket) const {

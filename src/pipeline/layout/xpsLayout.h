@@ -37,9 +37,7 @@ protected:
     // From the front of the queue until it is empty or a page fails.
     bool passOn(xpsPageQueue& pages);
 
-    // The document's ticket merged with the page's, and that with the override. Null when there is none at all.
-    // Both throw when a merge fails.
-    ptTicket* mergedTicket(const xpsPage& page) const;
+    // The document's ticket merged with the page's. Null when there is none at all. Throws when a merge fails.
     ptTicket* effectiveTicket(const xpsPage& page) const;
 
     // A portrait page that is marked as blank.

@@ -15,8 +15,19 @@ bool mayBeBack(const ptTicket* merged, const xpsPage& page) {
 }  // namespace
 
 bool xpsPageLoad::pagePush(std::unique_ptr<xpsPage> page) {
-    return page->digest() && page->xamlLoad(true) && !context().package.progress().cancelled() &&
-           passOn(std::move(page));
+    if (!page->digest() || !page->xamlLoad(true) || context().package.progress().cancelled()) {
+        return false;
+    }
+    // What layout itself puts into a page's ticket from here on comes after the override.
+    if (page->ticket()) {
+        ptTicket* merged = nullptr;
+        if (!ptTicket::merge(page->ticket(), context().overrideTicket, merged)) {
+            throw cmnException("xpsLayout::pagePush", "Failed to merge page and override tickets; uri: %ls",
+                               page->name());
+        }
+        page->ticketSet(merged);
+    }
+    return passOn(std::move(page));
 }
 
 bool xpsLayoutCsmSideReorder::pagePush(std::unique_ptr<xpsPage> page) {

@@ -4,7 +4,7 @@
 #include "pipeline/layout/xpsLayout.h"
 #include "pipeline/xpsCopies.h"
 
-// The first stage: reads each page's relationships and its size.
+// The first stage: reads each page's relationships and its size, and has the override win over its ticket.
 class xpsPageLoad final : public xpsLayout {
 public:
     using xpsLayout::xpsLayout;
