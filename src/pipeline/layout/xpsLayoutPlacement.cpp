@@ -169,14 +169,19 @@ bool xpsLayoutPoster::pagePush(std::unique_ptr<xpsPage> page) {
     const cmnPoint_t sheet = page->pageSize(ticket, true);
     page->root().setSize(sheet.x, sheet.y);
     const cmnRectF_t area = page->imageableArea(ticket, true);
-    const auto factor = float(side);
+    const cmnRectF_t target = xpsSheetArea(settings(), ticket, page->pageSize(ticket), page->orientation(ticket));
+    // Less than 1 where a side has no room for as much as the page has shown so far.
+    const float fit = area.isEmpty() || target.isEmpty()
+                          ? 1
+                          : std::min(target.width() / area.width(), target.height() / area.height());
+    const float factor = float(side) * fit;
 
     for (int32_t index = 0; index < side * side; ++index) {
         std::unique_ptr<xpsPage> tile = index + 1 < side * side ? page->copy() : std::move(page);
-        tile->contentsWrap(
-            {factor, 0, 0, factor, area.left * (1 - factor) - float(index % side) * float(area.widthOuter()),
-             area.top * (1 - factor) - float(index / side) * float(area.heightOuter())},
-            area);
+        tile->contentsWrap({factor, 0, 0, factor,
+                            target.left - area.left * factor - float(index % side) * float(area.widthOuter()) * fit,
+                            target.top - area.top * factor - float(index / side) * float(area.heightOuter()) * fit},
+                           area);
         if (!passOn(std::move(tile))) {
             return false;
         }
