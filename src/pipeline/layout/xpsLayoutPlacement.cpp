@@ -107,8 +107,11 @@ cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoin
     }
     const cmnRectF_t area = settings.paperMargins(size, orientation, true, borderless);
     const cmnRectF_t free = binding->applyGutter(settings, size, orientation, false, true, borderless);
-    return {safe.left, safe.top, safe.right - (area.width() - free.width()),
-            safe.bottom - (area.height() - free.height())};
+    const cmnPoint_t gutter{area.width() - free.width(), area.height() - free.height()};
+    // A mirror image starts from the other edge.
+    const ptMirror mirror = settings.featureMirrorImage() ? ticket->getPageMirrorImage() : ptMirror::None;
+    const cmnPoint_t start{mirror == ptMirror::Width ? gutter.x : 0, mirror == ptMirror::Height ? gutter.y : 0};
+    return {safe.left + start.x, safe.top + start.y, safe.right - gutter.x + start.x, safe.bottom - gutter.y + start.y};
 }
 
 bool xpsLayoutScale::pagePush(std::unique_ptr<xpsPage> page) {

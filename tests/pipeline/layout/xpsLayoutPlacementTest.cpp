@@ -142,6 +142,8 @@ TEST_F(xpsLayoutPrinter, WhatIsLaidOutKeepsItsEdgesOnSidesThatLieTurned) {
         {fit + testFeature("psk:PageMirrorImage", "psk:MirrorImageHeight"), std::vector(4, even)},
         {fit + duplex("Long") + binding("BindLeft"),
          {{42, 72, 170, 328}, {30, 72, 158, 328}, {42, 72, 170, 328}, {30, 72, 158, 328}}},
+        {fit + testFeature("psk:PageMirrorImage", "psk:MirrorImageWidth") + binding("BindLeft"),
+         std::vector(4, cmnRect_t{42, 72, 170, 328})},
         {fit + duplex("Long") + binding("BindTop"), std::vector(4, cmnRect_t{33, 72, 167, 340})},
         {fit + testNUp(4) + duplex("Short"), {{30, 62, 170, 339}, none}},
         {fit + testNUp(4) + binding("BindTop"), {{11, 32, 169, 340}}},
@@ -214,6 +216,19 @@ TEST_F(xpsLayoutPrinter, PosterTilesJoinIntoTheEnlargedPage) {
         }
     }
     EXPECT_EQ(joined.differences(enlarged), 0u);
+}
+
+TEST_F(xpsLayoutPrinter, ABoundPosterLosesNothingBetweenItsSheets) {
+    const std::string ticket =
+        testParameter("psk:Gutter", kMicronsPer12Units) +
+        testFeature("psk:DocumentBinding", "psk:BindLeft", testScoredRef("psk:BindingGutter", "psk:Gutter")) +
+        testFeature("psk:PagePoster", "", testScored("psk:SheetsPerPage", 4));
+    std::vector<cmnRect_t> seen;
+    for (const testPicture& tile : sides(jobOf(ticket, {box(kRed, {40, 0, 60, 200})}))) {
+        seen.push_back(extent(tile));
+    }
+    // Enlarged to 176 by 352, of which the width is shared out.
+    EXPECT_EQ(seen, (std::vector<cmnRect_t>{{82, 0, 100, 200}, {12, 0, 30, 200}, {82, 0, 100, 176}, {12, 0, 30, 176}}));
 }
 
 TEST_F(xpsLayoutPrinter, MirrorsAboutThePagesOwnAxes) {
