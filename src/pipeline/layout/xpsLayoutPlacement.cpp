@@ -86,26 +86,16 @@ int32_t posterSide(const ptTicket* ticket) {
 
 }  // namespace
 
-cmnRectF_t xpsSafeArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
-                       bool borderless) {
+cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
+                        bool obeysBorderless) {
+    const bool borderless = obeysBorderless && ticket && ticket->isPageBorderless();
     const cmnRectF_t area = settings.paperMargins(size, orientation, true, borderless);
-    if (!mayLieTurned(ticket, orientation)) {
-        return area;
-    }
-    if (cfgIsLandscape(orientation)) {
-        std::swap(size.x, size.y);
-    }
-    return area.intersected(cfgHalfTurnArea(area, size));
-}
-
-cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation) {
-    const bool borderless = ticket && ticket->isPageBorderless();
+    const cmnPoint_t sheet = cfgIsLandscape(orientation) ? cmnPoint_t{size.y, size.x} : size;
+    const cmnRectF_t safe = mayLieTurned(ticket, orientation) ? area.intersected(cfgHalfTurnArea(area, sheet)) : area;
     const ptBinding* binding = ticket ? ticket->getBinding() : nullptr;
-    const cmnRectF_t safe = xpsSafeArea(settings, ticket, size, orientation, borderless);
     if (!binding) {
         return safe;
     }
-    const cmnRectF_t area = settings.paperMargins(size, orientation, true, borderless);
     const cmnRectF_t free = binding->applyGutter(settings, size, orientation, false, true, borderless);
     const cmnPoint_t gutter{area.width() - free.width(), area.height() - free.height()};
     // A mirror image starts from the other edge.

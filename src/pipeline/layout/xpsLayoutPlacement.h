@@ -3,14 +3,11 @@
 
 #include "pipeline/layout/xpsLayout.h"
 
-// The imageable area of a side in its own orientation, or if the side may come to lie turned on the sheet, what is then
-// imageable as well. The ticket may be null.
-cmnRectF_t xpsSafeArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
-                       bool borderless);
-
-// The same for content that is to fill the side: as much as the ticket's binding leaves free, from where the binding
-// shift then moves it.
-cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation);
+// What content that is placed by the margins may take up of a side, in the side's own orientation: its imageable area,
+// less what is lost if it can come to lie turned on the sheet, and as much of that as the ticket's binding leaves free,
+// from where the binding shift then moves it. The ticket may be null.
+cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
+                        bool obeysBorderless = true);
 
 class xpsLayoutScale final : public xpsLayout {
 public:

@@ -92,6 +92,28 @@ TEST_F(xpsLayoutPrinter, EachWatermarkPlacementHasItsBox) {
     }
 }
 
+TEST_F(xpsLayoutPrinter, AWatermarkAtAnEdgeIsWholeOnBoundAndTurnedSides) {
+    marginsSet(2, 4, 6, 8);
+    const std::string bound =
+        testParameter("psk:Gutter", 3175) +
+        testFeature("psk:DocumentBinding", "psk:BindLeft", testScoredRef("psk:BindingGutter", "psk:Gutter"));
+    const std::string tumbled = testFeature("psk:DocumentDuplex", "psk:TwoSidedShortEdge");
+    const struct {
+        std::string ticket;
+        const char* placement;
+        cmnRect_t front, back;
+    } cases[] = {
+        {bound, "TopRight", {74, 4, 94, 14}, {74, 4, 94, 14}},
+        {tumbled, "Top", {40, 8, 60, 18}, {40, 182, 60, 192}},
+    };
+    for (const auto& c : cases) {
+        const std::string mark = Watermark::Image(kRed).choose("zel:Placement", cmnFormat("zel:%s", c.placement));
+        const std::vector<testPicture> out = sides(jobOf(c.ticket + mark, {"", ""}));
+        EXPECT_EQ(extent(out.at(0)), c.front) << c.placement;
+        EXPECT_EQ(extent(out.at(1)), c.back) << c.placement;
+    }
+}
+
 TEST_F(xpsLayoutPrinter, AZoomingWatermarkBelongsToThePageAndNotToItsPaper) {
     configure = [](cfgSettings_t& s) { s.wmZoom = true; };
     const std::string mark = Watermark::Image(kRed).choose("zel:Placement", "zel:BottomRight");
