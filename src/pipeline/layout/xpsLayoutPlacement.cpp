@@ -163,7 +163,7 @@ bool xpsLayoutPoster::pagePush(std::unique_ptr<xpsPage> page) {
     page->root().setSize(sheet.x, sheet.y);
     const cmnRectF_t area = page->imageableArea(ticket, true);
     const cmnRectF_t target = xpsSheetArea(settings(), ticket, page->pageSize(ticket), page->orientation(ticket));
-    // Less than 1 where a side has no room for as much as the page has shown so far.
+    // Where a gutter or turned margins leave less room, each sheet shows its share smaller, and may overlap the next.
     const float fit = area.isEmpty() || target.isEmpty()
                           ? 1
                           : std::min(target.width() / area.width(), target.height() / area.height());
