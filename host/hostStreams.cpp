@@ -78,6 +78,11 @@ int64_t hostSpool::seek(int64_t offset, cmnSeekOrigin origin) {
     return needed >= 0 && readOn(uint64_t(needed)) ? seekWithin(offset, origin, furthest_) : -1;
 }
 
+bool hostSpool::sizeGet(uint64_t& size) {
+    size = size_;
+    return !arrived_ || refuse(cmnStreamError::Unsupported);
+}
+
 bool hostPort::systemFailure() {
     failure_ = path_ + ": " + std::strerror(errno);
     return fail(cmnStreamError::Io);

@@ -6,8 +6,8 @@
 #include "common/cmnProgress.h"
 #include "common/stream/cmnFileStream.h"
 
-// The job as a spooler hands it over: its size is not known beforehand, and whatever has arrived can be read again.
-// A job from a pipe is kept in a temporary file for that.
+// The job as a spooler hands it over: whatever has arrived can be read again. A job from a pipe is kept in a temporary
+// file for that, and its size is not known beforehand.
 class hostSpool final : public cmnStream {
 public:
     // "-" is standard input. Throws hostUsageError when the job cannot be read. A wait for data ends with `progress`.
@@ -16,6 +16,7 @@ public:
 
     bool read(void* buffer, size_t length, size_t& got) override;
     int64_t seek(int64_t offset, cmnSeekOrigin origin) override;
+    bool sizeGet(uint64_t& size) override;
 
     // For a progress display on another thread. The size is 0 for a pipe.
     uint64_t handedOver() const { return furthest_; }

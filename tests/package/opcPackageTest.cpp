@@ -93,6 +93,13 @@ TEST(opcContentTypes, ReadsPiecesOnlyAsFarAsEachQuestionNeeds) {
     EXPECT_EQ(open.log.text(), "");
 }
 
+TEST(opcPackage, ALargeJobMayKeepMore) {
+    constexpr uint64_t kKept = 130 << 20;
+    EXPECT_THROW(testOpenPackage().package.keep(kKept), cmnException);
+    testPackage large({.deflate = false});
+    EXPECT_NO_THROW(testOpenPackage(large.part("/a", std::string(100'000, 'a'))).package.keep(kKept));
+}
+
 TEST(opcContentTypes, RefusesMalformedParts) {
     const std::string png = "<Default Extension='png' ContentType='image/png'";
     const std::pair<std::string, const char*> cases[] = {

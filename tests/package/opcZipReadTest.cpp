@@ -2,6 +2,7 @@
 
 #include "archiveFixtures.h"
 #include "common/stream/cmnFileStream.h"
+#include "common/stream/cmnStreamBuffered.h"
 
 using testing::HasSubstr;
 
@@ -106,6 +107,14 @@ TEST(opcZipRead, ASpoolIsReadNoFurtherThanALookupNeeds) {
     EXPECT_TRUE(archive.partOpen(u"a", kOpcRead, 0));
     EXPECT_TRUE(archive.partExists(u"b"));
     EXPECT_LT(spool.furthest(), 10'000u);
+}
+
+TEST(opcZipRead, TheSizeOfAFileIsKnownBeforeItIsRead) {
+    const std::vector<uint8_t> job = testZip().add("a", sampleData(100'000)).bytes();
+    const auto file = std::make_shared<cmnStreamMem>(job);
+    const opcArchiveZip archive(std::make_shared<cmnStreamBuffered>(file, cmnStreamAccess::Read, 4096),
+                                opcZipMode::Read);
+    EXPECT_EQ(archive.knownSize(), job.size());
 }
 
 TEST(opcZipRead, AStatedSizeCountsOnlyAsFarAsTheArchiveHasIt) {

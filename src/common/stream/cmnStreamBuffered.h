@@ -16,6 +16,7 @@ public:
     bool peek(void* buffer, size_t length, size_t& got) override;
     bool write(const void* buffer, size_t length, size_t& written) override;
     int64_t seek(int64_t offset, cmnSeekOrigin origin) override;
+    bool sizeGet(uint64_t& size) override { return link_->sizeGet(size) || failLike(*link_); }
     bool flush() override;
     bool close() override;
 

@@ -39,7 +39,7 @@ public:
     // Stores the rest of `data` in this archive, as one member.
     bool partStore(cmnStream& data, cmnStringView name, bool compress);
 
-    // The size of the archive being read, or of as much of it as has arrived. Unlike the sizes that its members state,
+    // The size of the archive being read, or of as much as has arrived where its stream cannot tell. Unlike the sizes that its members state,
     // this cannot be made up, so limits on work grow with it.
     virtual uint64_t knownSize() const = 0;
     // All that it has inflated for its readers so far. Opening a member, or seeking in one, can inflate it anew.

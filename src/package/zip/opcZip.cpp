@@ -45,6 +45,9 @@ opcZip::opcZip(cmnStreamRef stream, const opcZipOptions& options)
       reading_(std::make_shared<opcZipAllowance>(cmnLimits::kInflated)),
       parking_(cmnLimits::kParked),
       wholeContent_(stream->state().has(cmnStreamState::WholeContent)) {
+    if (uint64_t size = 0; stream->sizeGet(size)) {
+        streamSize_ = size;
+    }
     if (!wholeContent_) {
         return;
     }

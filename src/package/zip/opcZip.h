@@ -23,7 +23,7 @@ public:
     std::optional<opcZipExtent_t> memberExtent(const MemberRef& member);
     bool memberDiscard(const MemberRef& member);
 
-    uint64_t knownSize() const { return std::min(source_->reach(), sizeCap_); }
+    uint64_t knownSize() const { return std::min(std::max(streamSize_, source_->reach()), sizeCap_); }
     void confine(uint64_t size, uint64_t reading);
     uint64_t readingLeft() const { return reading_->reserve(); }
     uint64_t inflatedTotal() const { return *inflatedTotal_; }
@@ -46,6 +46,7 @@ private:
     opcZipBackingStore store_;
     std::shared_ptr<opcZipAllowance> reading_;  // shared with the streams
     opcZipAllowance parking_;
+    uint64_t streamSize_ = 0;  // unless the stream cannot tell
     uint64_t sizeCap_ = UINT64_MAX;
     std::shared_ptr<uint64_t> inflatedTotal_ = std::make_shared<uint64_t>();  // shared with the members
     bool wholeContent_;
