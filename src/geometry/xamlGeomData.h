@@ -74,6 +74,7 @@ struct xamlGeomView_t {
     std::span<const xamlGeomPoint_t> points;
 
     bool empty() const { return figures.empty() || segments.empty() || points.empty(); }
+    size_t bytes() const { return figures.size_bytes() + segments.size_bytes() + points.size_bytes(); }
 
     std::span<const xamlGeomSegment_t> segmentsOf(const xamlGeomFigure_t& figure) const {
         return segments.subspan(figure.firstSegment, figure.segmentCount);

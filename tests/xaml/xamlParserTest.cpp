@@ -125,7 +125,8 @@ TEST(xamlParser, ReferencesCannotMultiplyAPageWithoutBound) {
         R"(<PathGeometry x:Key="g" Figures="M0,0 L)" + testRepeated("1,1 ", 250'000) + R"("/>)";
     const std::string use = R"(<Path Fill="#000000" Data="{StaticResource g}"/>)";
     testPage page;
-    EXPECT_TRUE(page.parse(resources(geometry) + testRepeated(use, 20)));
+    // A map's regions share the outline of the map.
+    EXPECT_TRUE(page.parse(resources(geometry) + testRepeated(use, 180)));
     EXPECT_FALSE(page.parse(resources(geometry) + testRepeated(use, 2000)));
     EXPECT_THAT(page.log.text(), HasSubstr("expand to too much content"));
 }

@@ -2,6 +2,7 @@
 
 #include "package/opc/opcMarkup.h"
 #include "xaml/brush/xamlBrush.h"
+#include "xaml/path/xamlGeometry.h"
 #include "xaml/xamlFixedPage.h"
 #include "xaml/xamlResourceDictionary.h"
 #include "xml/xmlReader.h"
@@ -234,7 +235,11 @@ void xamlParser::settleCost(const Open& closed) {
     }
     --state_.depth_;
     if (const xamlResource* resource = closed.built ? closed.built->resource() : nullptr) {
-        resource->cost = {state_.content_.taken() - closed.bytesBefore, state_.deepest_ - state_.depth_};
+        // Large shapes are shared by many, and take far less than their text.
+        const uint64_t bytes = closed.element->kind == xamlKind::Geometry
+                                   ? kElementBytes + static_cast<const xamlGeometry*>(closed.node)->data().bytes()
+                                   : state_.content_.taken() - closed.bytesBefore;
+        resource->cost = {bytes, state_.deepest_ - state_.depth_};
     }
     state_.deepest_ = std::max(state_.deepest_, closed.deepestBefore);
 }
