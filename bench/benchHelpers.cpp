@@ -10,15 +10,6 @@
 #include "benchRun.h"
 #include "support/bilevel/testBilevel.h"
 
-// The helper context is the one buffer that every texture gets.
-void* VnxTextureAlloc(void* context, uint32_t size) {
-    auto& buffer = *static_cast<std::vector<uint8_t>*>(context);
-    buffer.resize(size);
-    return buffer.data();
-}
-
-void VnxTextureFree(void*, void*) {}
-
 namespace {
 
 constexpr uint32_t kWidth = 5100, kSheetRows = 6600, kBandRows = 800, kPackedStride = (kWidth + 7) / 8;
@@ -73,10 +64,11 @@ double benchHalftone() {
                                                                                  VnxHalftoneDestroy);
     require(VnxHalftoneLoad(halftone.get(), &source, &kOneBit, 1, &channel));
     const GrayBand band;
-    std::vector<uint8_t> memory;
-    VnoTexture_t texture{};
-    return throughput(kBandRows,
-                      [&] { require(VnxHalftoneTextureImage(halftone.get(), &memory, &band.record, &texture)); });
+    return throughput(kBandRows, [&] {
+        VnoTexture_t texture{};
+        require(VnxHalftoneTextureImage(halftone.get(), nullptr, &band.record, &texture));
+        VnxTextureFree(nullptr, texture.planes[0].data);
+    });
 }
 
 double benchErrorDiffusion() {

@@ -7,7 +7,12 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <fstream>
 #include <stdexcept>
+
+#include "common/cmnWorkMeter.h"
+#include "common/stream/cmnFileStream.h"
+#include "support/print/testPrinter.h"
 
 namespace {
 
@@ -63,6 +68,29 @@ benchCost_t benchSpool::print(const std::string& output) const {
     rusage usage{};
     const double seconds = benchBestTime(1, [&] { usage = inChild(start); });
     return {seconds, secondsOf(usage.ru_utime) + secondsOf(usage.ru_stime), double(usage.ru_maxrss) / 1024};
+}
+
+double benchSpool::charged() const {
+    struct Nowhere final : cmnStream {
+        Nowhere() : cmnStream(cmnStreamAccess::Write) {}
+        bool write(const void*, size_t length, size_t& written) override {
+            written = length;
+            return true;
+        }
+    };
+    const std::string answer = folder_.path("work");
+    inChild([&] {
+        cmnFileStream job(palToUtf16(folder_.path(kJobName)).c_str(), cmnStreamAccess::Read,
+                          cmnFileDisposition::OpenExisting);
+        Nowhere port;
+        if (!testPrinter().filter(job, &port).succeeded) {
+            throw std::runtime_error("the job does not print");
+        }
+        std::ofstream(answer) << double(cmnWorkMeter::Total()) / double(cmnLimits::kSecond);
+    });
+    double seconds = 0;
+    std::ifstream(answer) >> seconds;
+    return seconds;
 }
 
 benchCost_t benchSpool::measure() const {

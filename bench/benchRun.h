@@ -22,6 +22,8 @@ public:
     benchCost_t print(const std::string& output) const;
     // The best of three, with the output thrown away.
     benchCost_t measure() const;
+    // The seconds that the filter charges for printing it; see common/cmnWorkMeter.h.
+    double charged() const;
 
 private:
     testFolder folder_;

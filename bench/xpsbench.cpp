@@ -59,21 +59,24 @@ double floorSeconds() {
 // Each of these prints one line and answers whether the target is met.
 
 bool report(const Job_t& job) {
-    const benchCost_t cost = benchSpool(job.make, job.pages).measure();
+    const benchSpool spool(job.make, job.pages);
+    const benchCost_t cost = spool.measure();
     const double floor = floorSeconds(), page = cost.seconds / job.pages;
-    std::printf("%-12s %7.1f ms a page (%.1f of processor time) = %.1f floors of %.2f ms (target %g), %.0f MB\n",
-                job.name, page * 1000, cost.processorSeconds / job.pages * 1000, page / floor, floor * 1000, job.floors,
-                cost.peakMegabytes);
+    std::printf(
+        "%-12s %7.1f ms a page (%.1f of processor time, %.1f charged) = %.1f floors of %.2f ms (target %g), %.0f MB\n",
+        job.name, page * 1000, cost.processorSeconds / job.pages * 1000, spool.charged() / job.pages * 1000,
+        page / floor, floor * 1000, job.floors, cost.peakMegabytes);
     return page / floor <= job.floors && cost.peakMegabytes <= kPeakMegabytes;
 }
 
 bool report(const Growth_t& growth) {
     const benchCost_t small = benchSpool(growth.make, growth.size).measure();
-    const benchCost_t large = benchSpool(growth.make, 4 * growth.size).measure();
+    const benchSpool largeSpool(growth.make, 4 * growth.size);
+    const benchCost_t large = largeSpool.measure();
     const double ratio = large.processorSeconds / small.processorSeconds;
-    std::printf("%-12s %7d: %.2f s, %.0f MB;  %d: %.2f s, %.0f MB;  %.1f times as long (target %g)\n", growth.name,
-                growth.size, small.processorSeconds, small.peakMegabytes, 4 * growth.size, large.processorSeconds,
-                large.peakMegabytes, ratio, kGrowthLimit);
+    std::printf("%-12s %7d: %.2f s, %.0f MB;  %d: %.2f s (%.2f charged), %.0f MB;  %.1f times as long (target %g)\n",
+                growth.name, growth.size, small.processorSeconds, small.peakMegabytes, 4 * growth.size,
+                large.processorSeconds, largeSpool.charged(), large.peakMegabytes, ratio, kGrowthLimit);
     return ratio <= kGrowthLimit;
 }
 

@@ -6,6 +6,7 @@
 namespace {
 
 thread_local cmnWorkMeter* activeMeter = nullptr;
+thread_local uint64_t total = 0;
 
 }  // namespace
 
@@ -18,7 +19,10 @@ cmnWorkMeter::cmnWorkMeter(const cmnLimit_t& limit, std::function<cmnJobSize_t()
             }),
       outer_(std::exchange(activeMeter, this)) {}
 
-cmnWorkMeter::~cmnWorkMeter() { activeMeter = outer_; }
+cmnWorkMeter::~cmnWorkMeter() {
+    total += work_.taken();
+    activeMeter = outer_;
+}
 
 void cmnWorkMeter::Spend(uint64_t work) {
     if (cmnWorkMeter* meter = activeMeter; meter && !meter->work_.take(work)) [[unlikely]] {
@@ -31,8 +35,6 @@ void cmnWorkMeter::Spend(uint64_t work) {
     }
 }
 
-bool cmnWorkMeter::Covers(uint64_t work) { return !activeMeter || activeMeter->work_.covers(work); }
-
 void cmnWorkMeter::AllowFor(uint64_t fileBytes) {
     if (activeMeter) {
         activeMeter->fileBytes_ = std::max(activeMeter->fileBytes_, fileBytes);
@@ -41,6 +43,9 @@ void cmnWorkMeter::AllowFor(uint64_t fileBytes) {
 
 void cmnWorkMeter::Restart() {
     if (activeMeter) {
+        total += activeMeter->work_.taken();
         activeMeter->work_.restart();
     }
 }
+
+uint64_t cmnWorkMeter::Total() { return total; }

@@ -21,12 +21,12 @@ public:
 
     // Records and throws cmnException when the limit has been passed, and throws at every call from then on.
     static void Spend(uint64_t work);
-    // Whether that much can be spent, as the limit now stands.
-    static bool Covers(uint64_t work);
     // Raises the limit as if the job were larger by a file of the caller's. Of several, the largest counts.
     static void AllowFor(uint64_t fileBytes);
     // Forgets what has been spent.
     static void Restart();
+    // All that this thread has spent on meters that have ended, for comparing it with the time taken.
+    static uint64_t Total();
 
 private:
     cmnAllowance work_;

@@ -13,6 +13,19 @@ using testing::HasSubstr;
 
 constexpr uint64_t kMegabyte = 1 << 20, kSecond = cmnLimits::kSecond;
 
+const std::function<testOctets(const testRaster&)> kFormats[] = {
+    [](const testRaster& pixels) { return testPng{pixels}.bytes(); },
+    [](const testRaster& pixels) { return testPng{.raster = pixels, .interlaced = true}.bytes(); },
+    [](const testRaster& pixels) { return testJpeg{pixels}.bytes(); },
+    [](const testRaster& pixels) {
+        return testTiff{pixels, 2, 5}.bytes();
+    },
+    [](const testRaster& pixels) {
+        return testTiff{pixels, 2, 7, 16}.bytes();
+    },
+    [](const testRaster& pixels) { return testWmp{pixels}.bytes(); },
+};
+
 class ImageBudget : public testing::Test {
 protected:
     xpsImage& open(cmnStreamRef stream) {
@@ -31,11 +44,13 @@ protected:
     const testRaster raster = testRaster::noise(8, 8, 3, 8);
 };
 
-TEST_F(ImageBudget, ALargeFileOfTheCallersEarnsMoreWork) {
+TEST_F(ImageBudget, ALargeFileOfTheCallersEarnsMoreWorkAndMemory) {
     const cmnWorkMeter meter({kSecond, kSecond / 1000});
     testOctets large = testPng{raster}.bytes();
     large.resize(10'000);
-    ASSERT_TRUE(decodeTop(open(large), 1));
+    xpsImage& image = open(large);
+    ASSERT_TRUE(decodeTop(image, 1));
+    EXPECT_NO_THROW(xpsImageClaim().set(image, "large", 257 * kMegabyte));
     EXPECT_NO_THROW(cmnWorkMeter::Spend(5 * kSecond));
     EXPECT_THROW(cmnWorkMeter::Spend(10 * kSecond), cmnException);
 }
@@ -66,14 +81,33 @@ TEST_F(ImageBudget, WhatFollowsThePixelsOfAPngIsNotInflated) {
     EXPECT_LT(stream->tell(), 20'000u);
 }
 
+TEST_F(ImageBudget, FilesAndPixelsArePaidForInEveryFormat) {
+    const testRaster noise = testRaster::noise(300, 300, 3, 8);
+    testRaster blank = noise;
+    std::ranges::fill(blank.samples, 0);
+    const auto nanosecondsFor = [&](const testOctets& file) {
+        const uint64_t before = cmnWorkMeter::Total();
+        {
+            const cmnWorkMeter meter({UINT64_MAX});
+            EXPECT_TRUE(decodeTop(open(file), 300));
+        }
+        return (cmnWorkMeter::Total() - before) / 1000;
+    };
+    const uint64_t pixelBytes = 300 * 300 * 3;
+    for (const auto& make : kFormats) {
+        const testOctets few = make(blank), many = make(noise);
+        const uint64_t forPixels = nanosecondsFor(few);
+        EXPECT_GT(forPixels, pixelBytes) << &make - kFormats;
+        EXPECT_GT(nanosecondsFor(many), forPixels + 4 * (many.size() - few.size())) << &make - kFormats;
+    }
+}
+
 TEST_F(ImageBudget, EveryFormatSaysWhenItIsSpent) {
     const testRaster large = testRaster::noise(300, 300, 3, 8);
-    for (const testOctets& file :
-         {testPng{large}.bytes(), testPng{.raster = large, .interlaced = true}.bytes(), testJpeg{large}.bytes(),
-          testTiff{large, 2, 5}.bytes(), testTiff{large, 2, 7, 16}.bytes(), testWmp{large}.bytes()}) {
+    for (const auto& make : kFormats) {
         const testErrorLog log;
         const cmnWorkMeter meter({kSecond});
-        xpsImage& image = open(file);
+        xpsImage& image = open(make(large));
         ASSERT_TRUE(decodeTop(image, 300)) << log.text();
         EXPECT_THROW(cmnWorkMeter::Spend(100 * kSecond), cmnException);
         EXPECT_FALSE(decodeTop(image, 300));
