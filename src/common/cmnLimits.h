@@ -23,8 +23,8 @@ namespace cmnLimits {
 
 inline constexpr uint64_t kMegabyte = 1 << 20, kSecond = 1'000'000'000'000;
 
-// Picoseconds of work for one side; see cmnWorkMeter.h.
-inline constexpr cmnLimit_t kWork{4 * kSecond, 8'000'000, 120'000};
+// Picoseconds of work for one side; see cmnWorkMeter.h. A Letter sheet at 600 dpi gets half a minute.
+inline constexpr cmnLimit_t kWork{3 * kSecond, 8'000'000, 800'000};
 
 // What the members of an archive may inflate to, in step with their deflated size. The base is for all of them
 // together. To pass this ratio, markup must repeat itself exactly, every kilobyte.
@@ -33,8 +33,8 @@ inline constexpr cmnLimit_t kInflated{16 * kMegabyte, 200};
 inline constexpr cmnLimit_t kParked{128 * kMegabyte, 32};
 // A page's content, with its resources and flipped tiles expanded.
 inline constexpr cmnLimit_t kContent{384 * kMegabyte, 256};
-// Points that the curves, strokes and dashes of one side are made into.
-inline constexpr cmnLimit_t kPoints{16'000'000, 64};
+// Points that the curves, strokes and dashes of one side are made into, of some six bytes each.
+inline constexpr cmnLimit_t kPoints{16'000'000, 64, 2};
 // What images hold outside the raster pool, all together.
 inline constexpr cmnLimit_t kImages{256 * kMegabyte, 256};
 // What stays until the job ends.

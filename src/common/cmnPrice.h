@@ -32,7 +32,7 @@ enum class cmnPrice : uint64_t {
     Copy = 600,        // converted and painted from a bitmap
     Image = 2'500,     // resampled from an image that is turned or has alpha
     Wide = 4'500,      // blended or converted in 16 bits a sample
-    Smooth = 6'000,    // interpolated from an image; less than it takes, as it is the settings that ask for it
+    Smooth = 24'000,   // interpolated from an image
     Average = 3'000,   // summed up
 
     // Bytes, of any data.

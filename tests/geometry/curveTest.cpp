@@ -136,6 +136,13 @@ TEST(Flattener, WorkIsBounded) {
     EXPECT_THROW(repeat(), cmnException);
 }
 
+TEST(Points, GrowWithTheSheetAndTheJob) {
+    constexpr uint64_t kMany = 80'000'000;
+    EXPECT_THROW(xamlGeomScratch().addPoints(kMany), cmnException);
+    EXPECT_NO_THROW(xamlGeomScratch({.pixels = 5100 * 6600}).addPoints(kMany));
+    EXPECT_NO_THROW(xamlGeomScratch({.bytes = 1 << 20}).addPoints(kMany));
+}
+
 TEST(Bounds, OfCurvesAndStrokes) {
     const xamlPathGen hump = curve(xamlSegmentKind::PolyBezier, {{0, 0}, {0, 10}, {10, 10}, {10, 0}});
     EXPECT_EQ(xamlGeomBounds(hump.view(), {2, 0, 0, 1, 1, 1}), (cmnRectF_t{1, 1, 21, 8.5f}));
