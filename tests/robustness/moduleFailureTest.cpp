@@ -9,9 +9,9 @@
 #include "platform/palSystem.h"
 #include "support/image/testImageFiles.h"
 #include "support/job/testTicket.h"
+#include "support/rig/testJobs.h"
+#include "support/rig/testRig.h"
 #include "testFailingModule.h"
-#include "testJobs.h"
-#include "testRig.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "config/cfgSettings.h"
 #include "support/job/testTicket.h"
-#include "testJobs.h"
-#include "testRig.h"
+#include "support/rig/testJobs.h"
+#include "support/rig/testRig.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <gmock/gmock.h>
 
 #include "config/cfgSettings.h"
-#include "testJobs.h"
-#include "testRig.h"
+#include "support/rig/testJobs.h"
+#include "support/rig/testRig.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "testFaults.h"
+#include "support/rig/testFaults.h"
 
 // clang-format off
 #define TEST_MODULE_ENTRIES(X) \

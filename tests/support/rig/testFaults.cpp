@@ -1,4 +1,4 @@
-#include "testFaults.h"
+#include "support/rig/testFaults.h"
 
 #include <execinfo.h>
 #include <malloc.h>

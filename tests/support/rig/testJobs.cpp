@@ -1,4 +1,4 @@
-#include "testJobs.h"
+#include "support/rig/testJobs.h"
 
 #include "common/cmnFormat.h"
 #include "support/fontdata/testSfnt.h"
@@ -103,4 +103,19 @@ testPackage testRichJob() {
         .page(testPageMarkup(96, 96, "<Path Fill='#00FFFF' Data='M0,0 H9 V9 Z'/>"), {},
               testTicket(testFeature("psk:PageOutputColor", "psk:Color")));
     return job;
+}
+
+testPackage testPageJob(const std::string& content, const std::string& ticket, double size) {
+    return testPackage().jobTicket(testTicket(testResolution(600) + ticket)).page(testPageMarkup(size, size, content));
+}
+
+testPackage testPartJob(const std::string& name, const std::vector<uint8_t>& data, const std::string& content) {
+    return testPackage().part(name, data).page(testPageMarkup(96, 96, content), {name});
+}
+
+testPackage testImageFileJob(const std::string& name, const std::vector<uint8_t>& file, const char* viewbox) {
+    return testPartJob(name, file,
+                       testFilled(9, cmnFormat("<ImageBrush ImageSource='%s' Viewbox='%s' ViewboxUnits='Absolute' "
+                                               "Viewport='0,0,9,9' ViewportUnits='Absolute'/>",
+                                               name, viewbox)));
 }

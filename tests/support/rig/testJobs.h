@@ -14,3 +14,10 @@ std::vector<uint8_t> testShapesFont(size_t padding = 0);
 // A square path of `size` at the page's corner, filled with a brush element.
 std::string testFilled(int size, std::string_view brush);
 std::string testImageBrush(std::string_view source, std::string_view viewport, std::string_view more = {});
+
+// One page at 600 dpi.
+testPackage testPageJob(const std::string& content, const std::string& ticket = {}, double size = 96);
+// One small page that uses a part, and one that shows the image in it.
+testPackage testPartJob(const std::string& name, const std::vector<uint8_t>& data, const std::string& content);
+testPackage testImageFileJob(const std::string& name, const std::vector<uint8_t>& file,
+                             const char* viewbox = "0,0,8,8");

@@ -1,4 +1,4 @@
-#include "testRig.h"
+#include "support/rig/testRig.h"
 
 #include <gmock/gmock.h>
 

@@ -3,7 +3,7 @@
 
 #include "support/basic/testFolders.h"
 #include "support/print/testPrinter.h"
-#include "testFaults.h"
+#include "support/rig/testFaults.h"
 
 // Whether XPS_EXHAUSTIVE is set in the environment, which asks for the long form of these tests.
 bool testExhaustive();
