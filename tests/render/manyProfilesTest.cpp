@@ -1,11 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "common/cmnWorkMeter.h"
 #include "support/rig/testJobs.h"
 #include "support/rig/testRig.h"
 
 namespace {
 
-TEST(ManyProfiles, AWorldThatWasDroppedIsBuiltAgain) {
+TEST(ManyProfiles, EachIsPaidForAndOneWhoseWorldWasDroppedIsBuiltAgain) {
     constexpr int kProfiles = 220;
     const std::vector<uint8_t> grey = testReadFile("/usr/share/color/icc/Gray.icc");
     const auto print = [&](int profiles) {
@@ -21,8 +22,11 @@ TEST(ManyProfiles, AWorldThatWasDroppedIsBuiltAgain) {
         }
         return testRig().print(job.page(testPageMarkup(96, 96, dots), names).bytes());
     };
+    const uint64_t start = cmnWorkMeter::Total();
     const testOutcome many = print(kProfiles);
+    const uint64_t forMany = cmnWorkMeter::Total() - start;
     EXPECT_TRUE(many.claimsSuccess() && many.data == print(1).data) << many.firstEvent;
+    EXPECT_GT(forMany, kProfiles * cmnLimits::kSecond / 1000) << "worlds are not paid for";
 }
 
 }  // namespace
