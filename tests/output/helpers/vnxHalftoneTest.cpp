@@ -143,9 +143,13 @@ TEST_F(VnxHalftone, BadSetsAreRefused) {
     EXPECT_EQ(VnxHalftoneTextureColor(halftone, &memory, set.data(), &texture), VNX_ERR_INVALIDPARAM);
 }
 
-TEST_F(VnxHalftone, LoadsFromAFile) {
+TEST_F(VnxHalftone, LoadsFromAFileOrTheModulesResources) {
     const testFolder folder;
-    const std::string path = folder.write("screens", testText(testScreenSet({testOrderedDither(0)})));
+    const Bytes set = testScreenSet({testOrderedDither(0)});
+    const VnxResource_t resources[] = {{"Screens", "dither", set.data(), set.size()}, {}};
+    EXPECT_EQ(load({VNX_SOURCE_RESOURCE, resources, 0, "Screens", "dither"}, {{0, 1}}), VNX_ERR_SUCCESS);
+    EXPECT_EQ(load({VNX_SOURCE_RESOURCE, resources, 0, "Screens", "other"}, {{0, 1}}), VNX_ERR_READFAILURE);
+    const std::string path = folder.write("screens", testText(set));
     EXPECT_EQ(load(VnxDataSource_t{VNX_SOURCE_FILE, path.c_str()}, {{0, 1}}), VNX_ERR_SUCCESS);
     EXPECT_EQ(load(VnxDataSource_t{VNX_SOURCE_FILE, (path + "s").c_str()}, {{0, 1}}), 2);
 }
