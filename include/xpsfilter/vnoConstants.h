@@ -19,15 +19,15 @@
 
 /* Queries: input -> output; the answer assumed when the module does not know the query. */
 #define VNO_QUERY_CAPS 1u                 /* -> u32 VNO_CAPS_; 0 */
-#define VNO_QUERY_BAND_SIZE_MAX 2u        /* -> u32 bytes; 0, no limit */
+#define VNO_QUERY_BAND_SIZE_MAX 2u        /* -> u32 bytes that one band may take; 0, no limit */
 #define VNO_QUERY_TRANSPARENCY_MODE 3u    /* never asked */
 #define VNO_QUERY_OPTIONS 4u              /* -> u32 VNO_OPTION_; 0 */
 #define VNO_QUERY_MEDIA_FORMAT 5u         /* VnoMediaRequest_t -> VnoMediaFormat_t; portrait, 24-bit B,G,R */
 #define VNO_QUERY_MANUAL_DUPLEX 6u        /* -> VnoManualDuplex_t; 0, 0 */
-#define VNO_QUERY_BRUSH_SCALE_DPI 7u      /* -> u32 dpi; 96 */
+#define VNO_QUERY_BRUSH_SCALE_DPI 7u      /* -> u32 dpi; 96. Nothing uses the answer. */
 #define VNO_QUERY_TRIM_ALIGNMENT 8u       /* VnoTrimRequest_t -> VnoRect_t of steps; 1, 1, 1, 1 */
 #define VNO_QUERY_PEN_SCALE_DPI 9u        /* VnoResolution_t -> u32 dpi; half the smaller resolution */
-#define VNO_QUERY_THINLINE_WIDTH 10u      /* -> u32; 2 */
+#define VNO_QUERY_THINLINE_WIDTH 10u      /* -> u32; 2. Nothing uses the answer. */
 #define VNO_QUERY_BAND_HEIGHT 11u         /* -> VnoBandHeight_t; 0, 0 */
 #define VNO_QUERY_OVERSTRIKE_PCT 12u      /* -> u32 tenths of a percent; no overstrike */
 #define VNO_QUERY_TRIM_OVERRIDE 13u       /* VnoTrimRequest_t -> VnoRect_t; the rectangle unchanged */
@@ -65,6 +65,8 @@
 #define VNO_OPTION_SIDE_MEDIA_OVERRIDE 0x20u
 #define VNO_OPTION_APPDATA_HINTS 0x40u
 #define VNO_OPTION_PRINT_TICKETS 0x80u
+/* With a TAG option, images for textureImageEx have a second plane, of so many bits, that says what painted each pixel:
+ * in 2 or 4 bits, 1 is text, 2 graphics and 3 an image; in 24, each of these has a byte for its share. */
 #define VNO_OPTION_TAG2 0x100u
 #define VNO_OPTION_TAG4 0x200u
 #define VNO_OPTION_COLLECT_INSETS 0x400u
@@ -95,28 +97,31 @@
 #define VNO_CLRHINT_IMAGE_GRAY 0x20u
 #define VNO_CLRHINT_APPDATA 0x40u
 
-/* VnoPlane_t.flags. In a texture, IMMEDIATE, WHITENESS, BLACKNESS and ERASURE count in this order. */
-#define VNO_PLANE_IMMEDIATE 0x1u  /* the value is in the record */
-#define VNO_PLANE_STATIC_MEM 0x2u /* the memory stays the module's */
-#define VNO_PLANE_WHITENESS 0x4u  /* uniformly erased */
-#define VNO_PLANE_BLACKNESS 0x8u  /* uniformly inked */
-#define VNO_PLANE_ERASURE 0x10u   /* uniform, as the device plane defines its erase value */
+/* VnoPlane_t.flags. In a texture, IMMEDIATE, WHITENESS, BLACKNESS and ERASURE count in this order.
+ *
+ * STATIC_MEM: the memory stays the module's. A tile (a colour's plane, or one with COLOR) of less than 8 bits must then
+ * be in native 32-bit words, the leftmost pixel highest: on a little-endian machine, four bytes back to front. */
+#define VNO_PLANE_IMMEDIATE 0x1u /* the value is in the record */
+#define VNO_PLANE_STATIC_MEM 0x2u
+#define VNO_PLANE_WHITENESS 0x4u /* white throughout */
+#define VNO_PLANE_BLACKNESS 0x8u /* full ink throughout */
+#define VNO_PLANE_ERASURE 0x10u  /* all bits set throughout: white on a WHITE_HI plane, ink on a BLACK_HI one */
 #define VNO_PLANE_SOLID_EXT 0x20u
 #define VNO_PLANE_16BIT 0x40u
 #define VNO_PLANE_REVERSE 0x80u /* channels in reversed order */
 #define VNO_PLANE_TAG 0x100u
 #define VNO_PLANE_COLOR 0x200u /* the memory is a tile that repeats */
 
-/* VnoRasterFormat_t.flags */
-#define VNO_FORMAT_WHITE_HI 0x1u
-#define VNO_FORMAT_SRGB 0x2u
-#define VNO_FORMAT_SBGR 0x4u
-#define VNO_FORMAT_SGRAY 0x8u
+/* VnoRasterFormat_t.flags. A composite pixel with none of the three colour spaces is in the device's own. */
+#define VNO_FORMAT_WHITE_HI 0x1u /* all bits set is white, also in planes without a flag of their own */
+#define VNO_FORMAT_SRGB 0x2u     /* R,G,B */
+#define VNO_FORMAT_SBGR 0x4u     /* B,G,R */
+#define VNO_FORMAT_SGRAY 0x8u    /* one channel, 0 for black, on the curve of sRGB */
 #define VNO_FORMAT_16BIT 0x10u
 
-/* VnoRasterPlane_t.flags */
-#define VNO_FORMAT_PLANE_WHITE_HI 0x1u
-#define VNO_FORMAT_PLANE_BLACK_HI 0x2u
+/* VnoRasterPlane_t.flags: what a sample with all bits set means. Bands are cleared by it. */
+#define VNO_FORMAT_PLANE_WHITE_HI 0x1u /* white: no ink */
+#define VNO_FORMAT_PLANE_BLACK_HI 0x2u /* full ink */
 
 /* VnoMediaFormat_t.flags */
 #define VNO_MEDIA_MIRROR 0x1u

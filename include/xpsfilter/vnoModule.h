@@ -1,7 +1,8 @@
 /* The interface of an output module: a shared library that turns the filter's bands into a printer's data stream.
  *
  * A module exports VnoDeinitialize and one of the two initialise entries, and fills those entries of the table that it
- * wants. The filter has a default or an emulation for every entry left null. One run of a job looks like this:
+ * wants. The filter has a default or an emulation for the others, except that any format but one plane of 24-bit RGB
+ * needs the texture entries, and colours of the device's own need the converting ones. A run of a job looks like this:
  *
  *   initialise; queries OPTIONS, CAPS
  *   jobBegin; query CAPS
@@ -12,7 +13,7 @@
  *       sheetEnd
  *     documentEnd
  *   jobEnd (VNO_ERR_REDRIVE starts again at jobBegin)
- *   end, only after a job that has failed or been cancelled
+ *   end, only after a job that has failed or been cancelled, be it in the middle of a side
  *   VnoDeinitialize
  *
  * Colour, texture, profile and band-memory entries come at any time inside a job. Everything is called on the job's
@@ -31,7 +32,8 @@ typedef struct VnoModuleTable {
     int32_t (*end)(void* context);
     int32_t (*band)(void* context, const VnoBand_t* band);
 
-    /* From 8-bit sRGB, in B,G,R order, to a device format. Used only without the four colour-management entries. */
+    /* From 8-bit sRGB, in B,G,R order, to a device format's composite pixels: `count` colours, or an image. Used only
+     * without the four colour-management entries. */
     int32_t (*colorConvert)(void* context, uint32_t format, uint8_t* colorHint, uint32_t count, const uint8_t* bgr,
                             uint8_t* result);
     int32_t (*imageConvert)(void* context, uint8_t colorHint, const VnoBand_t* source, VnoBand_t* destination);
@@ -59,14 +61,16 @@ typedef struct VnoModuleTable {
                           uint32_t copies);
     int32_t (*sheetEnd)(void* context);
 
-    /* From a composite pixel to the device's planes. Every format but one plane of 24-bit RGB needs both kinds. */
+    /* From a composite pixel to the device's planes. */
     int32_t (*textureImage)(void* context, uint8_t* colorHint, const VnoBand_t* image, VnoTexture_t* texture);
     int32_t (*textureColor)(void* context, uint32_t format, uint8_t* colorHint, const uint8_t* channels,
                             VnoTexture_t* texture);
     void* reserved18;
     int32_t (*notify)(void* context, int32_t code);
 
-    /* Colour management by the module: all four or none. */
+    /* Colour management by the module: all four or none. Profiles go by number: 1 sRGB, 2 scRGB, 3 grey on the curve of
+     * sRGB, 4 linear grey, 5 and 6 the device's formats 1 and 2, and from 7 on the job's own. All but 6 are added
+     * before their first use, and 5 only when a job brings a profile for the device. */
     int32_t (*colorConvertCmm)(void* context, uint32_t sourceProfile, const VnoColor_t* source,
                                uint32_t destinationProfile, VnoColor_t* destination, VnoHints_t* hints);
     int32_t (*imageConvertCmm)(void* context, const VnoBand_t* source, VnoBand_t* destination, VnoHints_t* hints);

@@ -46,7 +46,8 @@ VNX_API void VnxErrDiffDestroy(VnxErrDiff_t* engine);
 /* Starts afresh. The built-in engine takes 1, 3, 4 or 6 channels of 1 bit. */
 VNX_API int32_t VnxErrDiffConfigure(VnxErrDiff_t* engine, const VnxErrDiffConfig_t* config);
 
-/* One plane per channel on both sides; the destination's memory is the caller's. */
+/* One plane per channel on both sides. The destination's memory is the caller's, and its format the configuration's
+ * value. A sample of 0 sets its bit, one of 255 clears it. */
 VNX_API int32_t VnxErrDiffImage(VnxErrDiff_t* engine, const VnoBand_t* source, VnoBand_t* destination);
 
 /* Hands two arguments to an external engine's loadConfig. */

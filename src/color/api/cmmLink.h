@@ -12,8 +12,8 @@ enum class cmmWorldFlag : uint32_t {
     KeepBlack = VNX_CMMFLAG_KEEPBLACK,
     PurePrimaries = VNX_CMMFLAG_PUREPRIMARIES,
     BlackPointCompensation = VNX_CMMFLAG_RELATIVEBLACKCOLORIMETRIC,
-    UseWcs = 0x80,           // a profile with an "MS00" tag is linked through its WCS documents
-    FullInputRange = 0x800,  // sample the whole input scale even where only a part holds real colours
+    UseWcs = VNX_CMMFLAG_USEWCS,  // a profile with an "MS00" tag is linked through its WCS documents
+    FullInputRange = 0x800,       // sample the whole input scale even where only a part holds real colours
     QualityMask = 0x7000,
     KeepChain = 0x8000,
 };

@@ -297,7 +297,6 @@ std::string documentOf(const cmmDeviceModel_t& device, const std::string& kind, 
 }
 
 TEST(cmmPrinterModel, ServesWorldsThroughTheExports) {
-    constexpr uint32_t kUseWcs = 0x80;
     const struct {
         std::string document;
         float limit;
@@ -311,8 +310,8 @@ TEST(cmmPrinterModel, ServesWorldsThroughTheExports) {
     for (const auto& [document, limit, tolerance] : kCases) {
         SCOPED_TRACE(limit);
         const std::vector<uint8_t> bytes = testBytes(document);
-        const testWorld toPrinter(srgb, testMemory(bytes), VNX_CMMINTENT_PERCEPTUAL, kUseWcs);
-        const testWorld fromPrinter(testMemory(bytes), srgb, VNX_CMMINTENT_PERCEPTUAL, kUseWcs);
+        const testWorld toPrinter(srgb, testMemory(bytes), VNX_CMMINTENT_PERCEPTUAL, VNX_CMMFLAG_USEWCS);
+        const testWorld fromPrinter(testMemory(bytes), srgb, VNX_CMMINTENT_PERCEPTUAL, VNX_CMMFLAG_USEWCS);
         ASSERT_EQ(toPrinter.result, 0);
         ASSERT_EQ(fromPrinter.result, 0);
         EXPECT_THAT(toPrinter.convert({255, 255, 255}), testing::Each(0));
