@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "common/stream/cmnStreamMem.h"
+#include "pipeline/parts/xpsDiscard.h"
 #include "pipeline/parts/xpsDocument.h"
 #include "printticket/ptTicket.h"
 #include "support/basic/testFolders.h"
@@ -279,6 +280,37 @@ TEST(xpsDiscard, DropsAResourceOnceAtItsSentinelAndSkipsWhatIsNotCached) {
     consumer.describe = [&](xpsPage&) { return run.archive.partExists(u"/r.dict") ? "kept" : "gone"; };
     EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
     EXPECT_EQ(consumer.calls, "{ ( kept kept gone ) } reset");
+}
+
+TEST(xpsDiscard, IsWrittenPageByPage) {
+    const auto written = std::make_shared<cmnStreamVector>();
+    {
+        testJobRun target(written, opcZipMode::Write);
+        xpsDiscard part(u"/discard.dc", target.package);
+        opcPart pages[] = {{u"/1.fpage", opcPartType_t::FixedPage, target.package},
+                           {u"/2.fpage", opcPartType_t::FixedPage, target.package}};
+        opcPart fonts[] = {{u"/a.ttf", opcPartType_t::Font, target.package},
+                           {u"/b.ttf", opcPartType_t::Font, target.package},
+                           {u"/c.ttf", opcPartType_t::Font, target.package}};
+        ASSERT_TRUE(part.relatedAdd(fonts[0]) && part.relatedAdd(fonts[1]));
+        part.sentinelPageSet(&pages[0]);
+        ASSERT_TRUE(part.write(target.package)) << target.log.text();
+        EXPECT_EQ(fonts[0].references(), 0u);
+        ASSERT_TRUE(part.write(target.package) && part.relatedAdd(fonts[2]));
+        part.sentinelPageSet(&pages[1]);
+        ASSERT_TRUE(part.write(target.package) && part.complete()) << target.log.text();
+        EXPECT_TRUE(part.hasFlag(opcPartFlags::Written));
+        ASSERT_TRUE(target.archive.close());
+    }
+    testJobRun run(std::make_shared<cmnStreamMem>(written->bytes()));
+    xpsDiscard part(u"/discard.dc", run.package);
+    std::string markup(part.getSize(), ' ');
+    ASSERT_TRUE(part.readData(uint32_t(markup.size()), markup.data()));
+    EXPECT_EQ(
+        markup,
+        "<DiscardControl xmlns=\"http://schemas.microsoft.com/xps/2005/06/discard-control\">"
+        "<Discard SentinelPage=\"/1.fpage\" Target=\"/a.ttf\" /><Discard SentinelPage=\"/1.fpage\" Target=\"/b.ttf\" />"
+        "<Discard SentinelPage=\"/2.fpage\" Target=\"/c.ttf\" /></DiscardControl>");
 }
 
 TEST(xpsPage, MergedPagesLoadTheirOwnPartsAndKeepOnlyTheResourcesInUse) {

@@ -128,9 +128,27 @@ bool xpsDiscard::markupWrite(opcPackage& target) {
             return fail("Could not start DiscardControl element; uri: %ls");
         }
     }
+    if (sentinelPage_ && !sentinelWrite()) {
+        return fail("Failed to write pending resource references; uri: %ls");
+    }
     return hasFlag(opcPartFlags::Complete)
                ? complete() || fail("Failed to complete discard write; uri: %ls")
                : writer_->flush() || fail("Could not flush writer on incomplete discard; uri: %ls");
+}
+
+bool xpsDiscard::sentinelWrite() {
+    const opcPart& page = *std::exchange(sentinelPage_, nullptr);
+    const bool written = std::ranges::all_of(related(), [&](const opcPart* target) {
+        xmlAttributes attributes;
+        attributes.add(u"SentinelPage", page.name());
+        attributes.add(u"Target", target->name());
+        return writer_->element(u"Discard", attributes) ||
+               xpsMessage_t{"xpsDiscard::sentinelWrite", Stream, Io,
+                            "Failed to write Discard element to part; uri: %ls"}
+                   .record(name());
+    });
+    relatedRelease();
+    return written;
 }
 
 bool xpsDiscard::complete() {

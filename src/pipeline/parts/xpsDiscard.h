@@ -18,11 +18,13 @@ public:
     bool pageDone(const opcPart& page);
     // A target whose page has been passed already goes at the next pageDone().
     void discardAdd(const cmnString& page, cmnString target);
+    // The next write() declares the parts related by then to be needed no more from this page on, and releases them.
+    void sentinelPageSet(const opcPart* page) { sentinelPage_ = page; }
 
     bool digest() override;
     cmnString nameMake(uint32_t number) const override;
     cmnStringView relationType() const override;
-    // Writes the root element alone: a package that is written has nothing to discard.
+    // A part being built is written as it grows, and again once it is complete.
     bool write(opcPackage& target) override;
     bool complete() override;
 
@@ -37,9 +39,11 @@ private:
     bool readingAdvance();
     bool discardApply(std::vector<cmnString>& targets);
     bool markupWrite(opcPackage& target);
+    bool sentinelWrite();
 
     cmnTextMap<Sentinel> sentinels_;
     std::vector<cmnString> pending_;
     std::unique_ptr<xmlReader> reader_;
     std::unique_ptr<xpsListWriter> writer_;
+    const opcPart* sentinelPage_ = nullptr;
 };
