@@ -215,6 +215,10 @@ TEST(cmnTranscodeUTF8, ReadsRightWhereverTheBytesAreSplit) {
                                     Read, bufferSize);
             ASSERT_TRUE(stream.bomSkip());
             cmnString text, chunk(units, 0);
+            size_t peeked = 0;
+            ASSERT_TRUE(stream.peek(chunk.data(), units * 2, peeked));
+            EXPECT_GE(peeked, 2 * std::min<size_t>(units, 3));
+            EXPECT_EQ(chunk.substr(0, peeked / 2), kUtf16.substr(0, peeked / 2));
             for (size_t got = 0; stream.read(chunk.data(), units * 2, got) && got > 0;) {
                 text.append(chunk, 0, got / 2);
             }

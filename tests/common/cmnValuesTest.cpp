@@ -19,6 +19,19 @@ TEST(cmnRectF, ConversionsSaturate) {
     EXPECT_FALSE(cmnRectF_t::empty().intersectsRect({INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX}));
 }
 
+TEST(cmnPoint, NormalizeSnapsToTheAxes) {
+    const std::pair<cmnPoint_t, cmnPoint_t> cases[] = {
+        {{3, 0}, {1, 0}},         {{-3, 1e-9f}, {-1, 0}}, {{3e4f, -1}, {1, 0}}, {{1e-5f, -40}, {0, -1}},
+        {{3, -4}, {0.6f, -0.8f}}, {{0, 0}, {0, 0}},       {{NAN, 1}, {0, 0}},
+    };
+    for (const auto& [vector, unit] : cases) {
+        cmnPoint_t point = vector;
+        point.normalize();
+        EXPECT_FLOAT_EQ(point.x, unit.x) << vector.x;
+        EXPECT_FLOAT_EQ(point.y, unit.y) << vector.x;
+    }
+}
+
 TEST(cmnMatrix, OperationsActInOrderAndKeepTheFlag) {
     cmnMatrix_t matrix;
     matrix.scale(2, 4);
@@ -67,6 +80,8 @@ TEST(cmnColor, ValuesOutOfRangeSaturate) {
     const cmnColor_t wild{.f32 = {1.5f, -0.25f, NAN}, .count = 3, .flags = Float};
     EXPECT_TRUE(converted(wild, U8).equals(cmnColor_t::rgb8(255, 0, 0)));
     EXPECT_EQ(converted(wild, U16 | ScRgb).u16[1], 2048);
+    const cmnColor_t between{.f32 = {0.4f / 255, 0.6f / 255, 0.5f}, .count = 3, .flags = Float};
+    EXPECT_TRUE(converted(between, U8).equals(cmnColor_t::rgb8(0, 1, 128)));
     uint8_t byte = 0;
     cmnColor_t{.u16 = {65535}, .count = 1, .flags = U16}.toBytes(&byte);
     EXPECT_EQ(byte, 255);

@@ -195,6 +195,7 @@ TEST_F(Codec, JpegWindowsAreCropsOfTheWhole) {
             raster.samples[i] = uint32_t(i % size_t(channels) * 40 + i / size_t(channels) / 41 * 2);
         }
         const testOctets file = testJpeg{raster}.bytes();
+        const testOctets progressive = testJpeg{.raster = raster, .progressive = true}.bytes();
         const testOctets whole = decode(open(file, Jpeg));
         ASSERT_EQ(whole.size(), raster.samples.size());
         for (size_t i = 0; i < whole.size(); ++i) {
@@ -202,6 +203,7 @@ TEST_F(Codec, JpegWindowsAreCropsOfTheWhole) {
         }
         raster.samples.assign(whole.begin(), whole.end());
         expectPixels(file, raster, Jpeg);
+        expectPixels(progressive, raster, Jpeg);
 
         if (channels == 4) {
             const testOctets marked = decode(open(testJpeg{.raster = raster, .adobe = true}.bytes(), Jpeg));
@@ -373,6 +375,10 @@ TEST_F(Codec, Resolution) {
         ASSERT_TRUE(open(row.first).getResolution(dpi)) << job.log.text();
         EXPECT_NEAR(dpi.x, row.second, 0.001) << "case " << &row - cases;
     }
+    cmnPoint_t dpi;
+    const testJpeg unequal{.raster = gray, .densityUnit = 1, .density = 300, .densityY = 600};
+    ASSERT_TRUE(open(unequal.bytes()).getResolution(dpi));
+    EXPECT_EQ(dpi, (cmnPoint_t{300, 600}));
 }
 
 TEST_F(Codec, EmbeddedProfile) {

@@ -179,20 +179,22 @@ TEST(GphImage, ViewboxIsScaledByTheResolution) {
 }
 
 TEST(GphImage, AlphaIsClassifiedAlikeWithAndWithoutRoom) {
-    for (const uint64_t budget : {100, 1 << 20}) {
-        for (const uint32_t last : {255u, 0u, 128u}) {
+    constexpr int kFirst = 0, kLast = 799;
+    for (const auto& [budget, pixel] :
+         {std::pair(100, kFirst), std::pair(100, kLast), std::pair(1 << 20, kFirst), std::pair(1 << 20, kLast)}) {
+        for (const uint32_t odd : {255u, 0u, 128u}) {
             testRaster rgba{20, 40, 4, 8, std::vector<uint32_t>(3200, 255)};
             testRaster indices{20, 40, 1, 8, std::vector<uint32_t>(800, 0)};
-            rgba.samples.back() = last;
-            indices.samples.back() = 1;
+            rgba.samples[size_t(pixel) * 4 + 3] = odd;
+            indices.samples[size_t(pixel)] = 1;
             for (const testOctets& file :
                  {testPng{rgba}.bytes(), testPng{rgba, {}, {}, true}.bytes(), testTiff{rgba, 2, 1, 3, {2}}.bytes(),
-                  testPng{indices, testOctets(9), {{"tRNS", {255, uint8_t(last), 77}}}}.bytes(),
+                  testPng{indices, testOctets(9), {{"tRNS", {255, uint8_t(odd), 77}}}}.bytes(),
                   testWmp{rgba, 0x0F, testWmp::Alpha::Interleaved}.bytes()}) {
                 testImageJob job(budget);
                 gphImage& image = job.open(file);
-                EXPECT_EQ(image.isAlpha(), last == 128);
-                EXPECT_EQ(image.hasHoles(), last == 0);
+                EXPECT_EQ(image.isAlpha(), odd == 128);
+                EXPECT_EQ(image.hasHoles(), odd == 0);
             }
         }
     }

@@ -162,6 +162,20 @@ TEST_F(BmpOutput, WritesEachSideAsAWholeSheetInThePagesOrientation) {
     EXPECT_THAT(print.log, HasSubstr("Out module failed on band delivery; err: 6"));
 }
 
+TEST_F(BmpOutput, ConvertsColoursAndBlendedImagesFromLinearLight) {
+    uint32_t bands = 0;
+    print.makeOut = [&](cfgBase& settings) { return std::make_unique<cimOutBmp>(settings, bands); };
+    print.settings.resolutionX = print.settings.resolutionY = 96;
+    print.settings.blendColorSpace = cfgBlendSpace::scRGB;
+    ASSERT_TRUE(print.run(testPackage().page(
+        testPortrait(testBox("sc#1,0,0.216,1", 8, 16, 24, 40) + testBox("#80000000", 8, 50, 24, 60)))))
+        << print.log;
+    const std::vector<uint8_t> bytes = testReadFile(folder.path(folder.list().at(0)));
+    const auto blueGreenRed = [&](size_t x, size_t y) { return cmnByteView(bytes).u24(54 + 3 * (y * 48 + x)); };
+    EXPECT_EQ(blueGreenRed(10, 20), 0xFF8000u);
+    EXPECT_NEAR(blueGreenRed(10, 55) & 0xFF, 187, 1);  // half of the light
+}
+
 TEST_F(BmpOutput, FileNamesFollowTheJobNumberAndTheBandCounter) {
     uint32_t bands = 5;
     print.makeOut = [&](cfgBase& settings) {

@@ -207,4 +207,12 @@ TEST(cimModule, TheHelperTableIsComplete) {
     std::memcpy(words.data(), print.module.helpers, sizeof words);
     EXPECT_EQ(words[0], 304u);
     EXPECT_THAT(words, testing::Each(testing::Ne(0u)));
+
+    const VnxHelperTable& helpers = *print.module.helpers;
+    void* memory = helpers.VnxAlloc(nullptr, 1000);
+    ASSERT_TRUE(memory);
+    std::memset(memory, 1, 1000);
+    helpers.VnxFree(nullptr, memory);
+    helpers.VnxLogEvent(nullptr, "%s", "unread");
+    EXPECT_EQ(helpers.VnxCpuCapsGet(), VNX_CPUCAPS_NONE);
 }

@@ -274,12 +274,24 @@ TEST(xpsDiscard, DropsAResourceOnceAtItsSentinelAndSkipsWhatIsNotCached) {
               "<Discard SentinelPage='/Documents/1/Pages/3.fpage' Target='/R.dict'/></DiscardControl>")
         .part("/r.dict", "<ResourceDictionary " + kXps + "/>");
     job.page(numbered(1), {"/r.dict"}).page(numbered(2)).page(numbered(3));
-    testJobRun run(job);
-    run.config.settings().obeyDiscards = true;
-    testConsumer consumer;
-    consumer.describe = [&](xpsPage&) { return run.archive.partExists(u"/r.dict") ? "kept" : "gone"; };
-    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
-    EXPECT_EQ(consumer.calls, "{ ( kept kept gone ) } reset");
+    // Collated copies need it until the last of them.
+    const std::pair<std::string, const char*> cases[] = {
+        {"", "{ ( kept kept gone ) } reset"},
+        {testParameter("psk:JobCopiesAllDocuments", 2) + testFeature("psk:JobCollateAllDocuments", "psk:Collated"),
+         "{ ( kept kept kept ) ( kept kept gone ) } reset"},
+        {testParameter("psk:DocumentCopiesAllPages", 2) + testFeature("psk:DocumentCollate", "psk:Collated"),
+         "{ ( kept kept kept ) ( kept kept gone ) } reset"},
+    };
+    for (const auto& [ticket, expected] : cases) {
+        testPackage copies = job;
+        testJobRun run(copies.jobTicket(testTicket(ticket)));
+        copyFeaturesOn(run.config.settings());
+        run.config.settings().obeyDiscards = true;
+        testConsumer consumer;
+        consumer.describe = [&](xpsPage&) { return run.archive.partExists(u"/r.dict") ? "kept" : "gone"; };
+        EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+        EXPECT_EQ(consumer.calls, expected);
+    }
 }
 
 TEST(xpsDiscard, IsWrittenPageByPage) {

@@ -39,6 +39,22 @@ TEST(palFile, Dispositions) {
     }
 }
 
+TEST(palFile, FlagsForWindows) {
+    // GENERIC_READ and GENERIC_WRITE, FILE_SHARE_, the disposition, FILE_ATTRIBUTE_ and FILE_FLAG_.
+    const std::pair<uint32_t, std::array<uint32_t, 4>> cases[] = {
+        {kPalOpenRead, {0x80000000, 1, 3, 0x80}},
+        {kPalOpenRead | kPalOpenWrite, {0xC0000000, 2, 3, 0x80}},
+        {kPalOpenWrite | kPalOpenCreateNew, {0x40000000, 2, 1, 0x80}},
+        {kPalOpenWrite | kPalOpenCreateAlways | kPalOpenDeleteOnClose, {0x40000000, 2, 2, 0x04000180}},
+        {kPalOpenWrite | kPalOpenAlways, {0x40000000, 2, 4, 0x80}},
+        {kPalOpenWrite | kPalOpenTruncate, {0x40000000, 2, 5, 0x80}},
+    };
+    for (const auto& [flags, expected] : cases) {
+        const auto [access, share, disposition, attributes] = palOpenFlagsToWin32(flags);
+        EXPECT_EQ((std::array{access, share, disposition, attributes}), expected) << flags;
+    }
+}
+
 TEST(palFile, AUserReachesOnlyRegularFilesInsideTheirFolders) {
     const testFolder root;
     const std::string secret = root.write("users2/secret", "s");

@@ -80,17 +80,19 @@ TEST_F(ptTicketTest, TheDeviceGetsWhatTheFilterDoesNotDoItself) {
     const std::string gutters = testParameter("psk:DocumentGutter", 100) + testParameter("psk:JobGutter", 200);
     const std::string stitched = binding("psk:JobBindAllDocuments", "psk:EdgeStitchTop", "psk:JobGutter");
     const std::string landscape = testFeature("psk:PageOrientation", "psk:Landscape");
+    const std::string mirror = testFeature("psk:PageMirrorImage", "psk:MirrorImageWidth");
     const std::string counter = testFeature("zel:PageVendor", "", testScoredRef("zel:Count", "psk:PageCopies"));
     const std::string ranges = testParameter("psk:DocumentPageRanges", "2");
     const std::string content = gutters + testParameter("psk:PageScale", 50) + testParameter("psk:PageCopies", 3) +
                                 counter + binding("psk:DocumentBinding", "psk:BindLeft", "psk:DocumentGutter") +
-                                stitched + landscape + scaling() + exception(1);
+                                stitched + landscape + scaling() + mirror + exception(1);
     ptTicket* untouched = read(ranges + content);
     ptTicket* device = untouched->deviceFilter(settings);
     expectWritten(device, content);
 
     cfgSettings_t& s = settings.settings();
-    s.featureBindingShift = s.featureBooklet = s.featureScaling = s.featurePageCopyCount = s.featureExceptions = true;
+    s.featureBindingShift = s.featureBooklet = s.featureScaling = s.featurePageCopyCount = s.featureExceptions =
+        s.featureMirrorImage = true;
     EXPECT_EQ(untouched->deviceFilter(settings), device);
 
     ptTicket* ticket = read(content);

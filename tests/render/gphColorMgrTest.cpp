@@ -70,9 +70,10 @@ struct gphColorMgrTest : testing::Test {
         return part;
     }
 
-    cmnColor_t convert(uint8_t red, cmnColorFlags flags = cmnColorFlag::U8, gphHints hints = 0) {
+    cmnColor_t convert(uint8_t red, cmnColorFlags flags = cmnColorFlag::U8, gphHints hints = 0,
+                       gphProfileId destination = kGphProfileSrgb) {
         cmnColor_t result{.count = 3, .flags = flags};
-        EXPECT_TRUE(manager().convertColor(7, cmnColor_t::rgb8(red, 2, 3), kGphProfileSrgb, result, hints));
+        EXPECT_TRUE(manager().convertColor(7, cmnColor_t::rgb8(red, 2, 3), destination, result, hints));
         return result;
     }
 
@@ -132,6 +133,8 @@ TEST_F(gphColorMgrTest, TheColourCacheKnowsEncodingOrderHintsAndAge) {
     EXPECT_EQ(convert(1, cmnColorFlag::U16).u16[0], 257);
     convert(1, cmnColorFlag::U8, VNO_HINT_TYPE_TEXT | VNO_HINT_INFO_BW);
     EXPECT_EQ(out.take(), "color color ");
+    convert(1, cmnColorFlag::U16, 0, 8);
+    EXPECT_EQ(out.take(), "color ");
 
     convert(1, cmnColorFlag::U16);
     convert(2);

@@ -271,6 +271,20 @@ TEST(gphDraw, InkBoundsNarrowToTheRunsOrWords) {
     EXPECT_EQ(pixels.inkBounds({0, 0, 500, 500}), (cmnRect_t{132, 11, 164, 12}));
 }
 
+TEST(gphDraw, ResizingKeepsTheOriginAndTheMemoryOfAView) {
+    gphBitmapFeral bitmap(kMask, {7, 9, 10, 11});
+    bitmap.resize(40, 3);
+    EXPECT_EQ(bitmap.bounds(), (cmnRect_t{7, 9, 47, 12}));
+    EXPECT_EQ(bitmap.plane(0).width, 40u);
+    EXPECT_EQ(bitmap.plane(0).stride, 8u);
+
+    gphBitmapStatic view(bitmap, bitmap.bounds());
+    view.resize(2, 1);
+    EXPECT_EQ(view.bounds(), (cmnRect_t{7, 9, 9, 10}));
+    EXPECT_EQ(view.plane(0).data, bitmap.plane(0).data);
+    EXPECT_EQ(view.plane(0).stride, 8u);
+}
+
 TEST(gphDraw, ASizeThatOverflowsIsRefused) {
     testErrorLog log;
     EXPECT_THROW(gphBitmapFeral(gphFormat_t::init(kGphFormatScRgbAlpha), INT32_MAX, INT32_MAX), cmnException);

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "support/page/testPage.h"
 #include "xaml/xamlFactory.h"
@@ -96,6 +96,24 @@ TEST_F(xamlWalk, InvisibleContent) {
     root->lastChild()->setOpacityMask(emptied());
     walk({xamlStOptimize::OptiRemoveInvisible});
     EXPECT_EQ(walk({trace}), "4@0 7@1000 100@0 ");
+}
+
+TEST_F(xamlWalk, MarksOfATreeAndOfAGroup) {
+    xamlVisual* const members[] = {root->firstChild()->lastChild(), root->lastChild()};
+    for (xamlVisual* marked : {root->firstChild(), members[0], members[1]}) {
+        marked->setFlagged();
+    }
+    root->firstChild()->clearFlaggedTree();
+    EXPECT_FALSE(root->firstChild()->isFlagged() || members[0]->isFlagged());
+    EXPECT_TRUE(members[1]->isFlagged());
+
+    auto group = xamlFactory::newAnchor(members);
+    EXPECT_THAT(group->members(), testing::ElementsAreArray(members));
+    members[0]->unanchor();
+    EXPECT_FALSE(members[0]->isAnchored());
+    EXPECT_TRUE(members[1]->isAnchored());
+    group.reset();
+    EXPECT_FALSE(members[1]->isAnchored());
 }
 
 TEST_F(xamlWalk, OnlyIdleCanvasesAreFlattened) {

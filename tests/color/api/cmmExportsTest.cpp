@@ -102,6 +102,63 @@ TEST(cmmBuiltIns, ThePressProfileGivesItsMeasurementsAndInvertsThem) {
     EXPECT_LE(darkest[0] + darkest[1] + darkest[2] + darkest[3], 3.11f * 255);
 }
 
+TEST(cmmApi, ProfilesAreReadChangedAndSaved) {
+    using enum cmmResult_t;
+    const testFolder folder;
+    const cmmPath_t path = cmmPathCreate(folder.path("gray.icm"));
+    const std::vector<uint8_t> bytes = testWritten(testBuiltIn("sGray.icm"));
+    cmmProfileHandle_t profile;
+    ASSERT_EQ(cmmApiProfileLoad({bytes}, profile), Success);
+
+    cmmIccHeader_t header;
+    ASSERT_EQ(cmmApiProfileGetHeader(profile.get(), header), Success);
+    EXPECT_EQ(header.colorSpace, kCmmGray);
+    header.intent = cmmIntent_t::Saturation;
+    EXPECT_EQ(cmmApiProfileSetHeader(profile.get(), header), Success);
+    size_t count = 0;
+    ASSERT_EQ(cmmApiProfileGetTagCount(profile.get(), count), Success);
+    EXPECT_EQ(cmmApiProfilePutTag(profile.get(), cmnTag("note"), testBytes("first")), Success);
+    EXPECT_EQ(cmmApiProfileSetTagData(profile.get(), count, testBytes("second")), Success);
+    ASSERT_EQ(cmmApiProfileSaveFile(path, profile.get()), Success);
+
+    cmmProfileHandle_t saved;
+    ASSERT_EQ(cmmApiProfileLoad({.path = path}, saved), Success);
+    EXPECT_EQ(saved->header().intent, cmmIntent_t::Saturation);
+    cmmTagEntry_t entry, found;
+    std::vector<uint8_t> data;
+    EXPECT_EQ(cmmApiProfileGetTagEntry(saved.get(), count, entry), Success);
+    EXPECT_EQ(cmmApiProfileFindTag(saved.get(), cmnTag("note"), found), Success);
+    EXPECT_EQ(cmmApiProfileGetTagData(saved.get(), cmnTag("note"), data), Success);
+    EXPECT_EQ(entry, found);
+    EXPECT_EQ(testText(data), "second");
+    EXPECT_EQ(cmmApiProfileGetTagEntry(saved.get(), count + 1, entry), Success);
+    EXPECT_EQ(entry, cmmTagEntry_t{});
+    EXPECT_EQ(cmmApiProfileGetHeader(nullptr, header), Profile);
+}
+
+TEST(cmmApi, ImagesKeepOrBorrowTheirPixels) {
+    using enum cmmResult_t;
+    const cmmPixelGeometry_t geometry{.channels = 1, .width = 3, .rows = 2, .sampleSize = 1};
+    uint8_t pixels[] = {1, 2, 3, 4, 5, 6}, read[6] = {};
+    for (const bool copy : {true, false}) {
+        cmmImageHandle_t image;
+        ASSERT_EQ(cmmApiImageWrap(image, copy, geometry), Success);
+        EXPECT_EQ(cmmApiImageSetRows(image, 2, pixels), Success);
+        EXPECT_EQ(image->pixels() == pixels, !copy);
+        uint32_t rows = 0;
+        std::ranges::fill(read, 0);
+        EXPECT_EQ(cmmApiImageGetRows(image, rows, read), Success);
+        EXPECT_EQ(rows, 2u);
+        EXPECT_EQ(read[5], copy ? 6 : 0);
+
+        const testFolder folder;
+        ASSERT_EQ(cmmApiImageSaveFile(cmmPathCreate(folder.path("image")), image), Success);
+        EXPECT_EQ(testReadFile(folder.path("image")), testWritten(*image));
+    }
+    cmmImageHandle_t none;
+    EXPECT_EQ(cmmApiImageSetRows(none, 2, pixels), Failure);
+}
+
 TEST(cmmExports, SourcesOfEveryKind) {
     const testFolder folder;
     const std::vector<uint8_t> bytes = testWritten(testBuiltIn("sGray.icm"));

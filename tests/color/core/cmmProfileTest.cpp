@@ -39,6 +39,21 @@ TEST(cmmProfile, TagsAreAddedSharedReplacedAndRemoved) {
     EXPECT_EQ(testText(copy.tagData(cmnTag("end "))), "last");
 }
 
+TEST(cmmProfile, TheIdentifierLeavesOutWhatMayChange) {
+    cmmProfile profile;
+    profile.setHeader({.colorSpace = kCmmRgb, .flags = 1, .intent = cmmIntent_t::Saturation});
+    profile.putTag(cmnTag("one "), testBytes("first"));
+    std::vector<uint8_t> bytes = testWritten(profile);
+    for (const auto& [offset, size] : {std::pair(44, 4), std::pair(64, 4), std::pair(84, 16)}) {
+        std::fill_n(bytes.begin() + offset, size, uint8_t(0));
+    }
+    cmmMd5Stream expected;
+    expected.writeBytes(bytes);
+    profile.updateId();
+    EXPECT_EQ(profile.header().id, expected.digest());
+    EXPECT_EQ(profile.header().intent, cmmIntent_t::Saturation);
+}
+
 TEST(cmmProfile, LyingSizesAreRefusedAndAnOverhangingTagIsFilledWithZeros) {
     cmmProfile profile;
     profile.putTag(cmnTag("data"), testBytes("abcd"));

@@ -99,6 +99,11 @@ TEST(cmmPixelBuffer, DerivesSampleSizeAndOrder) {
     EXPECT_EQ(orderOf({0, 1, 2}), cmmChannelOrder_t::Identity);
     EXPECT_EQ(orderOf({3, 1, 2, 0}), cmmChannelOrder_t::Reversed);
     EXPECT_EQ(orderOf({0, 2, 1}), cmmChannelOrder_t::Permuted);
+    // The MD5 of 3, 5, 2, 1, 3 and 15 in four bytes each, and 2, 1 and 0 in one.
+    const uint8_t reversed[] = {2, 1, 0};
+    EXPECT_EQ(
+        hex(cmmPixelBuffer_t({.channels = 3, .width = 5, .rows = 2, .sampleSize = 1, .order = reversed}).digest()),
+        "423e30ee595afe6f56e849bb3fb023a5");
 }
 
 TEST(cmmPixelBuffer, SerialisesAndRefusesOtherData) {

@@ -168,6 +168,13 @@ TEST(cmmXform, OneInputCurvesAreClamped) {
     }
 }
 
+TEST(cmmXform, ItsDigestTellsTablesApart) {
+    cmmMatrix chain = mixer(), same = mixer(), other(3, 4, testLevels(12, 0.25f));
+    const cmmDigest_t digest = cmmXform_t(chain, 0).digest();
+    EXPECT_EQ(cmmXform_t(same, 0).digest(), digest);
+    EXPECT_NE(cmmXform_t(other, 0).digest(), digest);
+}
+
 TEST(cmmXform, PixelsMayGrowInPlace) {
     cmmMatrix chain = mixer();
     const cmmXform_t xform(chain, 2);

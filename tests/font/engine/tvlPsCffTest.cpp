@@ -168,6 +168,13 @@ TEST(tvlPsCffFont, FindsGlyphs) {
         font.encoding = encoding;
         EXPECT_EQ(glyphOf(kTvlSymbolSetFontEncoding, 8), 3);
     }
+    // The Expert encoding: exclamsmall, onequarter and Ydieresissmall.
+    font.encoding = {};
+    font.topDict = "1 Encoding";
+    font.charset = testData{0} + testWords({229, 158, 378});
+    for (const auto& [code, glyph] : {std::pair(33, 1), std::pair(188, 2), std::pair(255, 3)}) {
+        EXPECT_EQ(glyphOf(kTvlSymbolSetFontEncoding, uint32_t(code)), glyph);
+    }
 }
 
 TEST(tvlPsCffFont, ChoosesAFontOfASet) {

@@ -60,6 +60,7 @@ testSfnt compositeFont() {
         testCompositeGlyph(testWords({0x0202, 0, 0})),
         testCompositeGlyph(testWords({0x02, 7, 0})),
         testCompositeGlyph(testWords({0x01, 0, 5, 0})),
+        testCompositeGlyph(testWords({0x43, 3, 300, 0, -0x4000, 0x4000})),
     });
 }
 
@@ -69,6 +70,8 @@ TEST(tvlTtFont, AssemblesComposites) {
     EXPECT_EQ(engine.path(2), std::string(kTrianglePath) + " M100,-200 L100,0 L200,-200 L100,-200");
     EXPECT_EQ(engine.path(3), "M300,0 L300,200 L200,0 L300,0");
     EXPECT_TRUE(engine.last->outline.contours[0].reversed);
+    EXPECT_EQ(engine.path(9), kTrianglePath);
+    EXPECT_FALSE(engine.last->outline.contours[0].reversed);
     EXPECT_EQ(engine.path(4), "M0,320 L-200,320 L0,220 L0,320");
     EXPECT_EQ(engine.path(5), "M0,0 L30,200 L130,0 L0,0");
     EXPECT_EQ(engine.glyph(6).deviceAdvance, 5 * 16);

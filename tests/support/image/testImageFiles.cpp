@@ -133,7 +133,11 @@ testOctets testJpeg::bytes() const {
     }
     jpeg.write_Adobe_marker = adobe || ycck;
     jpeg.density_unit = UINT8(densityUnit);
-    jpeg.X_density = jpeg.Y_density = UINT16(density);
+    jpeg.X_density = UINT16(density);
+    jpeg.Y_density = UINT16(densityY ? densityY : density);
+    if (progressive) {
+        jpeg_simple_progression(&jpeg);
+    }
     jpeg.restart_in_rows = restartRows;
     jpeg_start_compress(&jpeg, TRUE);
     for (const auto& [number, data] : markers) {

@@ -59,6 +59,8 @@ struct testJpeg {
     bool ycck = false;
     int restartRows = 0;
     bool adobe = false;  // mark CMYK as inverted, without inverting it
+    int densityY = 0;    // 0: as `density`
+    bool progressive = false;
 
     testOctets bytes() const;
 };

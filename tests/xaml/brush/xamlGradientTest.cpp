@@ -4,6 +4,7 @@
 
 #include "support/page/testPage.h"
 #include "xaml/brush/xamlGradientRamp.h"
+#include "xaml/path/xamlPath.h"
 
 using testing::HasSubstr;
 
@@ -81,6 +82,11 @@ TEST(Gradient, StopsAreSortedThinnedAndCutToTheUnitRange) {
     EXPECT_EQ(prepared({{-1, 0}, {2, 100}}), "0:33 1:66 ");
     EXPECT_EQ(prepared({{0.5f, 1}, {1, 9}, {0.5f, 2}, {0.5f, 3}, {0, 8}}), "0:8 0.5:1 0.5:3 1:9 ");
     EXPECT_EQ(prepared({{0, 1}, {0, 2}}), "0:1 0:2 1:2 ");
+    std::vector<std::pair<float, uint8_t>> many{{1, 99}};
+    for (uint8_t grey = 1; grey <= 20; ++grey) {
+        many.insert(many.end(), {{0.5f, grey}, {0, uint8_t(100 + grey)}});
+    }
+    EXPECT_EQ(prepared(many), "0:101 0:120 0.5:1 0.5:20 1:99 ");
     EXPECT_EQ(prepared({{-2, 1}, {-1, 2}}), "0:2 1:2 ");
     EXPECT_EQ(prepared({{3, 1}, {2, 2}}), "0:2 1:2 ");
     EXPECT_EQ(prepared({{-FLT_MAX, 0}, {FLT_MAX, 200}}), "0:100 1:100 ");
@@ -224,6 +230,21 @@ TEST(Gradient, GranularityWidensTheBands) {
     const testPicture picture = page.draw(path(brush("Linear", R"(StartPoint="0,0" EndPoint="64,0")")));
     for (int x = 1; x < 64; ++x) {
         EXPECT_EQ(picture.at(x, 5) != picture.at(x - 1, 5), x % 4 == 0) << x;
+    }
+}
+
+TEST(Gradient, ATransformCanBeBakedIn) {
+    const std::string turned = R"(Transform="0,1.5,-1,0,60,-5" )";
+    for (const std::string& paint :
+         {brush("Linear", turned + R"(StartPoint="10,20" EndPoint="10,50")"),
+          brush("Radial", turned + R"(Center="30,30" GradientOrigin="35,25" RadiusX="25" RadiusY="15")")}) {
+        testPage page;
+        const testPicture expected = page.draw(path(paint));
+        const auto root = page.parse(path(paint));
+        xamlBrush& gradient = *static_cast<xamlPath&>(*root->firstChild()).fillBrush();
+        gradient.applyTransform({});
+        EXPECT_FALSE(gradient.transform());
+        EXPECT_EQ(page.draw(*root).differences(expected, 16), 0u);
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "support/page/testPage.h"
 #include "xaml/path/xamlPath.h"
+#include "xaml/xamlFactory.h"
 #include "xaml/xamlStDraw.h"
 
 namespace {
@@ -194,4 +195,23 @@ TEST(xamlGeometry, AClipMaskHoldsTheRunsFromItsFirstColumnOn) {
     bits.ropBlit(*clip, row, gphRop::Copy);
     EXPECT_EQ(bits.plane(0).data[0], 0b0001'1100);
     EXPECT_FALSE(square.makeClip({0, 6, 8, 7}, state));
+}
+
+TEST(xamlGeometry, RasterizesABandIntoAMask) {
+    testPage page;
+    page.draw(R"(<Path Fill="#000000" Data="M0,0 H8 V8 Z"/>)");
+    const xamlDevice_t device{page.colorMgr(), page.config, page.progress};
+    xamlStDraw state(device);
+    const cmnRect_t row{0, 2, 8, 3};
+    gphBitmapFeral mask(state.formats().mask, row);
+    const std::pair<std::vector<cmnRectF_t>, int> cases[] = {
+        {{{1, 0, 6, 5}}, 0b0111'1100},
+        {{{-1, 0, 9, 5}}, 0b1111'1111},
+        {{{0, 3, 8, 5}}, 0},
+        {{{0, 0, 2, 5}, {5, 2, 7, 3}}, 0b1100'0110},
+    };
+    for (const auto& [rects, expected] : cases) {
+        xamlFactory::newGeometryRects(rects, xamlFillRule::EvenOdd)->rasterize(row, state.scanner, mask);
+        EXPECT_EQ(mask.plane(0).withPixels(mask.format().planes[0]).data[0], expected);
+    }
 }

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "support/page/testPage.h"
+#include "xaml/path/xamlPath.h"
+#include "xaml/xamlFactory.h"
 
 using testing::HasSubstr;
 
@@ -121,4 +123,37 @@ TEST(PathMarkup, WhatIsWrittenDrawsTheSamePage) {
     const std::string written = rewritten(content);
     EXPECT_EQ(page.draw(written), original) << written;
     EXPECT_EQ(rewritten(written), written);
+}
+
+TEST(xamlFactory, PathsGetWhatTheirCreatorsPromise) {
+    testPage page;
+    const auto root = page.parse(R"(<Path Data="M 0,0 L 8,0 8,8 Z" Fill="#00FF00" Stroke="#0000FF" Opacity="0.5"
+        StrokeThickness="3" StrokeDashArray="1 2" SnapsToDevicePixels="true"/>)");
+    const auto& source = static_cast<xamlPath&>(*root->firstChild());
+    const xamlColor_t red{nullptr, cmnColor_t::rgb8(255, 0, 0)}, blue{nullptr, cmnColor_t::rgb8(0, 0, 255)};
+    const cmnMatrix_t matrix(2, 0, 0, 1, 5, 0);
+    const float dashes[] = {4, 5};
+    const cmnRectF_t rects[] = {{0, 0, 1, 2}, {3, 0, 4, 1}};
+    const std::pair<std::unique_ptr<xamlPath>, const char*> cases[] = {
+        {xamlFactory::newPathCopy(source, true),
+         R"(Data="M 0,0 L 8,0 8,8 Z" Opacity="0.5" SnapsToDevicePixels="true")"},
+        {xamlFactory::newPathCopy(source, false), R"(Data="M 0,0 L 5,5" Opacity="0.5" SnapsToDevicePixels="true")"},
+        {xamlFactory::newPathFrom(source, source.geometry(), nullptr, source.strokeBrush()),
+         R"(Data="M 0,0 L 8,0 8,8 Z" Opacity="0.5" Stroke="#0000FF" StrokeThickness="3" StrokeDashArray="1 2")"},
+        {xamlFactory::newPathFrom(source, nullptr, source.fillBrush(), nullptr),
+         R"(Data="M 0,0 L 5,5" Fill="#00FF00" Opacity="0.5")"},
+        {xamlFactory::newPathRectFull({1, 2, 4, 7}, &red, &blue, 2, 0.25f, &matrix, 1, dashes),
+         R"(Data="M 1,2 L 4,2 4,7 1,7 Z" Fill="#FF0000" RenderTransform="2,0,0,1,5,0" Opacity="0.25" Stroke="#0000FF" )"
+         R"(StrokeThickness="2" StrokeDashOffset="1" StrokeDashArray="4 5")"},
+        {xamlFactory::newPath(xamlFactory::newGeometryRects(rects, xamlFillRule::NonZero), &red),
+         R"(Data="F1 M 0,0 L 1,0 1,2 0,2 Z M 3,0 L 4,0 4,1 3,1 Z" Fill="#FF0000")"},
+        {xamlFactory::newPath(xamlFactory::newGeometryEmpty(), &red), R"(Data="M 0,0 L 5,5" Fill="#FF0000")"},
+    };
+    const auto line = page.parse(R"(<Path Data="M 0,0 L 5,5"/>)");
+    for (const auto& [path, expected] : cases) {
+        if (path->geometry()->empty()) {  // would not be written
+            path->geometry()->setData(static_cast<xamlPath&>(*line->firstChild()).geometry()->data());
+        }
+        EXPECT_THAT(page.write(*path), HasSubstr(cmnFormat("xps/2005/06\" %s />", expected)));
+    }
 }
