@@ -82,9 +82,11 @@ TEST(cmnColor, ValuesOutOfRangeSaturate) {
     EXPECT_EQ(converted(wild, U16 | ScRgb).u16[1], 2048);
     const cmnColor_t between{.f32 = {0.4f / 255, 0.6f / 255, 0.5f}, .count = 3, .flags = Float};
     EXPECT_TRUE(converted(between, U8).equals(cmnColor_t::rgb8(0, 1, 128)));
-    uint8_t byte = 0;
-    cmnColor_t{.u16 = {65535}, .count = 1, .flags = U16}.toBytes(&byte);
-    EXPECT_EQ(byte, 255);
+    uint8_t bytes[3] = {};
+    between.toBytes(bytes);
+    EXPECT_THAT(bytes, testing::ElementsAre(0, 1, 128));
+    cmnColor_t{.u16 = {65535}, .count = 1, .flags = U16}.toBytes(bytes);
+    EXPECT_EQ(bytes[0], 255);
 }
 
 TEST(cmnColor, LerpTruncatesAndPremultiplyActsOnce) {
