@@ -14,9 +14,8 @@ public:
 
     constexpr Bits bits() const { return bits_; }
     constexpr bool none() const { return bits_ == 0; }
-    // Whether any, or every one, of the given flags is set.
+    // Whether any of the given flags is set.
     constexpr bool has(cmnFlags flags) const { return (bits_ & flags.bits_) != 0; }
-    constexpr bool hasAll(cmnFlags flags) const { return (bits_ & flags.bits_) == flags.bits_; }
 
     constexpr cmnFlags without(cmnFlags flags) const { return fromBits(Bits(bits_ & ~flags.bits_)); }
     constexpr void set(cmnFlags flags, bool on = true) { *this = on ? *this | flags : without(flags); }

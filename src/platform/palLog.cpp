@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "platform/palHost.h"
-#include "platform/palSystem.h"
 
 namespace {
 
@@ -12,7 +11,7 @@ thread_local palLog* tLog = nullptr;
 }  // namespace
 
 palLog::palLog(const char* defaultFolder, const char* fileName, const char* name)
-    : path_(palHostGet().outputDir), name_(name ? name : ""), openedAt_(palTimeNow()) {
+    : path_(palHostGet().outputDir), name_(name ? name : "") {
     if (path_.empty()) {
         path_ = defaultFolder ? defaultFolder : "C:\\Temp";
     }

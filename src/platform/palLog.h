@@ -15,7 +15,6 @@ public:
 
     const std::string& path() const { return path_; }
     const std::string& name() const { return name_; }
-    uint64_t openedAt() const { return openedAt_; }
 
     // Makes a log the calling thread's for as long as it lives.
     class Scope {
@@ -34,7 +33,6 @@ private:
 
     std::string path_;
     std::string name_;
-    uint64_t openedAt_;
     std::atomic<uint32_t> traceLevel_ = 0;
 };
 

@@ -38,10 +38,6 @@ constexpr bool palStartsWithNoCase(std::u16string_view text, std::u16string_view
     return palEqualsNoCase(text.substr(0, prefix.size()), prefix);
 }
 
-constexpr bool palEndsWithNoCase(std::u16string_view text, std::u16string_view suffix) {
-    return text.size() >= suffix.size() && palEqualsNoCase(text.substr(text.size() - suffix.size()), suffix);
-}
-
 // How far a conversion came: it stops before an incomplete sequence and before one that does not fit.
 struct palConverted_t {
     size_t consumed = 0;

@@ -97,7 +97,6 @@ protected:
     // Copies flags, type, package and related parts. The copy is named "@nul" and has no references.
     opcPart(const opcPart& other);
 
-    void typeSet(opcPartType_t type) { type_ = type; }
     // Keeps the first `count` places of the related list, empty or not, for relatedFirstSet and relatedSecondSet.
     void relatedReserve(size_t count);
     // Releases one related part; its place stays, empty.
