@@ -69,8 +69,8 @@ typedef struct VnoModuleTable {
     int32_t (*notify)(void* context, int32_t code);
 
     /* Colour management by the module: all four or none. Profiles go by number: 1 sRGB, 2 scRGB, 3 grey on the curve of
-     * sRGB, 4 linear grey, 5 and 6 the device's formats 1 and 2, and from 7 on the job's own. All but 6 are added
-     * before their first use, and 5 only when a job brings a profile for the device. */
+     * sRGB, 4 linear grey, 5 and 6 the device's formats 1 and 2, from 7 on any other. profileAdd gives their data
+     * before their first use, except for 5 and 6, which are the module's own; a job may bring a profile for 5. */
     int32_t (*colorConvertCmm)(void* context, uint32_t sourceProfile, const VnoColor_t* source,
                                uint32_t destinationProfile, VnoColor_t* destination, VnoHints_t* hints);
     int32_t (*imageConvertCmm)(void* context, const VnoBand_t* source, VnoBand_t* destination, VnoHints_t* hints);
