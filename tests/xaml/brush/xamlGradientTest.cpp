@@ -234,17 +234,18 @@ TEST(Gradient, GranularityWidensTheBands) {
 }
 
 TEST(Gradient, ATransformCanBeBakedIn) {
-    const std::string turned = R"(Transform="0,1.5,-1,0,60,-5" )";
-    for (const std::string& paint :
-         {brush("Linear", turned + R"(StartPoint="10,20" EndPoint="10,50")"),
-          brush("Radial", turned + R"(Center="30,30" GradientOrigin="35,25" RadiusX="25" RadiusY="15")")}) {
+    const cmnMatrix_t turned(0, 1.5f, -1, 0, 60, -5);
+    const std::pair<const char*, std::string> cases[] = {
+        {"Linear", R"(StartPoint="10,20" EndPoint="10,50")"},
+        {"Radial", R"(Center="30,30" GradientOrigin="35,25" RadiusX="25" RadiusY="15")"},
+    };
+    for (const auto& [kind, attributes] : cases) {
         testPage page;
-        const testPicture expected = page.draw(path(paint));
-        const auto root = page.parse(path(paint));
-        xamlBrush& gradient = *static_cast<xamlPath&>(*root->firstChild()).fillBrush();
-        gradient.applyTransform({});
-        EXPECT_FALSE(gradient.transform());
-        EXPECT_EQ(page.draw(*root).differences(expected, 16), 0u);
+        const testPicture expected =
+            page.draw(path(brush(kind, attributes + " Transform='" + matrixText(turned) + "'")));
+        const auto root = page.parse(path(brush(kind, attributes)));
+        static_cast<xamlPath&>(*root->firstChild()).fillBrush()->applyTransform(turned);
+        EXPECT_EQ(page.draw(*root).differences(expected, 16), 0u) << kind;
     }
 }
 
