@@ -18,13 +18,6 @@ std::string nested(int depth, const std::function<std::string(const std::string&
     return depth == 0 ? kDot : wrap(nested(depth - 1, wrap));
 }
 
-std::string visualBrush(const std::string& visual, const char* viewport, const std::string& more) {
-    return cmnFormat(
-        "<VisualBrush Viewbox='0,0,96,96' ViewboxUnits='Absolute' Viewport='%s' ViewportUnits='Absolute' %s>"
-        "<VisualBrush.Visual>%s</VisualBrush.Visual></VisualBrush>",
-        viewport, more, visual);
-}
-
 // Each brush fills two paths with the one before it.
 std::string doublingBrushes(int count) {
     const auto use = [](int brush) {
@@ -32,8 +25,8 @@ std::string doublingBrushes(int count) {
     };
     std::string brushes;
     for (int i = 0; i < count; ++i) {
-        brushes += visualBrush(i == 0 ? kDot : "<Canvas>" + testRepeated(use(i - 1), 2) + "</Canvas>", "0,0,80,80",
-                               cmnFormat("TileMode='Tile' x:Key='b%d'", i));
+        brushes += testVisualBrush(cmnFormat("Viewbox='0,0,96,96' Viewport='0,0,80,80' TileMode='Tile' x:Key='b%d'", i),
+                                   i == 0 ? kDot : "<Canvas>" + testRepeated(use(i - 1), 2) + "</Canvas>");
     }
     return "<FixedPage.Resources><ResourceDictionary>" + brushes + "</ResourceDictionary></FixedPage.Resources>" +
            use(count - 1);
@@ -100,8 +93,9 @@ testPackage dictionaryInPieces() {
 
 // One image, thousands of times over the whole page.
 testPackage layersOfImages() {
-    return testPartJob("/a.png", pngClaiming(8),
-                       testRepeated(testFilled(96, testImageBrush("/a.png", "0,0,96,96")), 19'000))
+    return testPartJob(
+               "/a.png", pngClaiming(8),
+               testRepeated(testFilled(96, testImageBrush("Viewbox='0,0,8,8' Viewport='0,0,96,96'", "/a.png")), 19'000))
         .jobTicket(testTicket(testResolution(600)));
 }
 
@@ -281,10 +275,10 @@ const Bomb kBombs[] = {
     {"DoublingBrushes", "too much content", [] { return testPageJob(doublingBrushes(40)); }},
     {"BrushInsideItself", "Failed to resolve",
      [] {
-         return testPageJob(
-             "<FixedPage.Resources><ResourceDictionary>" +
-             visualBrush("<Path Data='M0,0 H9 V9 Z' Fill='{StaticResource a}'/>", "0,0,9,9", "x:Key='a'") +
-             "</ResourceDictionary></FixedPage.Resources>");
+         return testPageJob("<FixedPage.Resources><ResourceDictionary>" +
+                            testVisualBrush("Viewbox='0,0,9,9' Viewport='0,0,9,9' x:Key='a'",
+                                            "<Path Data='M0,0 H9 V9 Z' Fill='{StaticResource a}'/>") +
+                            "</ResourceDictionary></FixedPage.Resources>");
      }},
     {"Dashes", nullptr,
      [] { return testPageJob("<Path Stroke='#000000' StrokeDashArray='1 1' Data='M0,0 L2e9,9'/>"); }},
@@ -295,11 +289,16 @@ const Bomb kBombs[] = {
              testRepeated("96,9 0,9 ", 900) + "'/>");
      }},
     {"VisualTiles", nullptr,
-     [] { return testPageJob(testFilled(96, visualBrush(kDot, "0,0,0.001,0.001", "TileMode='Tile'"))); }},
+     [] {
+         return testPageJob(
+             testFilled(96, testVisualBrush("Viewbox='0,0,96,96' Viewport='0,0,0.001,0.001' TileMode='Tile'", kDot)));
+     }},
     {"ImageTiles", nullptr,
      [] {
-         return testPartJob("/a.png", pngClaiming(8),
-                            testFilled(96, testImageBrush("/a.png", "0,0,0.001,0.001", "TileMode='FlipXY'")));
+         return testPartJob(
+             "/a.png", pngClaiming(8),
+             testFilled(96,
+                        testImageBrush("Viewbox='0,0,8,8' Viewport='0,0,0.001,0.001' TileMode='FlipXY'", "/a.png")));
      }},
     {"Rings", nullptr,
      [] {

@@ -30,7 +30,9 @@ std::vector<uint8_t> jobBytes() {
                        testFeature("zel:DocumentCoverFront", "zel:BlankCover", "", testMediaAndBin("psk:Bond", 2))))
         .part("/opaque.png", testPng{testRaster::noise(8, 8, 3, 8)}.bytes())
         .part("/device.icc", std::vector(profile.begin(), profile.end()))
-        .page(testPageMarkup(24, 24, testFilled(20, testImageBrush("/opaque.png", "0,0,20,20"))), {"/opaque.png"})
+        .page(testPageMarkup(24, 24,
+                             testFilled(20, testImageBrush("Viewbox='0,0,8,8' Viewport='0,0,20,20'", "/opaque.png"))),
+              {"/opaque.png"})
         .page(blank)
         .page(blank)
         .page(testPageMarkup(24, 24, "<Path Fill='#00FF00' Data='M0,0 H9 V9 Z'/>"), {"/device.icc"},

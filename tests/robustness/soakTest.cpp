@@ -23,7 +23,7 @@ TEST(Soak, MixedGoodAndBadJobsLeaveMemoryAndDescriptorsFlat) {
         {testRichJob().bytes(), true},
         {{small.begin(), small.begin() + ptrdiff_t(small.size() / 2)}},
         {testSmallJob({.descriptor = true}, 2 << 20).bytes(), true},
-        {page(testFilled(9, testImageBrush("/a.jpg", "0,0,9,9")), "/a.jpg")},
+        {page(testFilled(9, testImageBrush("Viewbox='0,0,8,8' Viewport='0,0,9,9'", "/a.jpg")), "/a.jpg")},
         {small, false, 0},
         {page("<Glyphs FontUri='/a.ttf' FontRenderingEmSize='9' OriginX='0' OriginY='9' Indices='1' Fill='#000000'/>",
               "/a.ttf")},

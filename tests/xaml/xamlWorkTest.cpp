@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "common/cmnException.h"
+#include "support/basic/testMarkup.h"
 #include "support/basic/testRepeated.h"
 #include "support/text/testTextPage.h"
 
@@ -9,17 +10,6 @@ namespace {
 
 std::string path(const char* fill, const std::string& data = "M0,0 H64 V64 H0 Z") {
     return cmnFormat("<Path Fill='%s' Data='%s'/>", fill, data);
-}
-
-std::string filled(const std::string& brush, const char* data = "M0,0 H64 V64 H0 Z") {
-    return cmnFormat("<Path Data='%s'><Path.Fill>%s</Path.Fill></Path>", data, brush);
-}
-
-std::string visualBrush(const std::string& visual, double size, const char* more) {
-    return cmnFormat(
-        "<VisualBrush Viewbox='0,0,64,64' Viewport='0,0,%g,%g' ViewboxUnits='Absolute' ViewportUnits='Absolute' %s>"
-        "<VisualBrush.Visual>%s</VisualBrush.Visual></VisualBrush>",
-        size, size, more, visual);
 }
 
 std::string zigzag(int turns) { return "M0,0 L" + testRepeated("64,64 9,0 ", turns); }
@@ -51,9 +41,14 @@ TEST(xamlWork, EveryKindOfDrawingIsPaidFor) {
         {"thin lines", 500,
          [](int n) { return "<Path Stroke='#000000' StrokeThickness='0.01' Data='" + zigzag(n) + "'/>"; }},
         {"tiles", 4,
-         [](int n) { return testRepeated(filled(visualBrush(path("#FF0000", kSlanted), 1.5, "TileMode='Tile'")), n); }},
+         [](int n) {
+             return testRepeated(
+                 testFilled(64, testVisualBrush("Viewbox='0,0,64,64' Viewport='0,0,1.5,1.5' TileMode='Tile'",
+                                                path("#FF0000", kSlanted))),
+                 n);
+         }},
         {"gradient samples", 40,
-         [](int n) { return testRepeated(filled(kSlantedGradient, "M0,0 h1 L64,64 h-1 Z"), n); }},
+         [](int n) { return testRepeated(testFilled(kSlantedGradient, "M0,0 h1 L64,64 h-1 Z"), n); }},
         {"glyphs", 3000,
          [](int n) {
              return testGlyphs("Fill='#000000' Indices='1,0" + testRepeated(";1,0", n - 1) + "'", 64, 0, 64);
@@ -85,7 +80,7 @@ TEST(xamlStDraw, DeepContentIsDrawnInStripsWithTheSamePixels) {
         const char* const effect = level % 3 ? "Opacity='0.97'" : "Clip='M0,0 L64,2 62,64 0,64 Z'";
         markup = cmnFormat("<Canvas %s>%s%s</Canvas>", effect, markup, mark);
         if (level % 10 == 0) {
-            markup = filled(visualBrush(markup, 64, "Opacity='0.9'"));
+            markup = testFilled(64, testVisualBrush("Viewbox='0,0,64,64' Viewport='0,0,64,64' Opacity='0.9'", markup));
         }
     }
     testPage page;

@@ -13,20 +13,9 @@ std::vector<uint8_t> testShapesFont(size_t padding) {
     return font.build();
 }
 
-std::string testFilled(int size, std::string_view brush) {
-    return cmnFormat("<Path Data='M0,0 H%d V%d H0 Z'><Path.Fill>%s</Path.Fill></Path>", size, size, brush);
-}
-
-std::string testImageBrush(std::string_view source, std::string_view viewport, std::string_view more) {
-    return cmnFormat(
-        "<ImageBrush ImageSource='%s' Viewbox='0,0,8,8' ViewboxUnits='Absolute' Viewport='%s' "
-        "ViewportUnits='Absolute' %s/>",
-        source, viewport, more);
-}
-
 testPackage testSmallJob(testZipForm form, size_t fontPadding) {
     const std::string content =
-        testFilled(40, testImageBrush("/image.png", "0,0,40,40")) +
+        testFilled(40, testImageBrush("Viewbox='0,0,8,8' Viewport='0,0,40,40'", "/image.png")) +
         "<Glyphs FontUri='/font.ttf' FontRenderingEmSize='20' OriginX='10' OriginY='70' UnicodeString='abba' "
         "Fill='#000080'/>"
         "<Canvas Opacity='0.5'><Path Fill='#FF0000' Data='M20,20 H70 V65 H20 Z'/>"
@@ -62,8 +51,10 @@ testPackage testRichJob() {
         "</Canvas.OpacityMask><Path Stroke='#008000' StrokeThickness='4' StrokeDashArray='2 1' "
         "Data='M4,4 A9,9 0 1 1 20,20'/></Canvas>";
     const std::string pictures =
-        testFilled(90, testImageBrush("/photo.jpg", "0,0,30,30", "TileMode='Tile' Transform='0.8,0.6,-0.6,0.8,0,0'")) +
-        testFilled(50, testImageBrush("/cmyk.tif", "0,0,50,50", "Opacity='0.7'")) +
+        testFilled(90, testImageBrush(
+                           "Viewbox='0,0,8,8' Viewport='0,0,30,30' TileMode='Tile' Transform='0.8,0.6,-0.6,0.8,0,0'",
+                           "/photo.jpg")) +
+        testFilled(50, testImageBrush("Viewbox='0,0,8,8' Viewport='0,0,50,50' Opacity='0.7'", "/cmyk.tif")) +
         "<Glyphs FontUri='/cff.ttf' FontRenderingEmSize='30' OriginX='4' OriginY='80' UnicodeString='Sg' "
         "StyleSimulations='BoldSimulation' Fill='#000000'/>"
         "<Glyphs FontUri='/font.ttf' FontRenderingEmSize='2000' OriginX='-900' OriginY='20' Indices='1' "

@@ -1,6 +1,7 @@
 // Good jobs for the surroundings to fail under.
 #pragma once
 
+#include "support/basic/testMarkup.h"
 #include "support/package/testPackage.h"
 
 // One page with text, an image, transparency and a ticket. The font is "/font.ttf" and the image "/image.png".
@@ -11,9 +12,6 @@ testPackage testRichJob();
 
 // A TrueType font whose glyph 1 is a square, and 2 a triangle.
 std::vector<uint8_t> testShapesFont(size_t padding = 0);
-// A square path of `size` at the page's corner, filled with a brush element.
-std::string testFilled(int size, std::string_view brush);
-std::string testImageBrush(std::string_view source, std::string_view viewport, std::string_view more = {});
 
 // One page at 600 dpi.
 testPackage testPageJob(const std::string& content, const std::string& ticket = {}, double size = 96);

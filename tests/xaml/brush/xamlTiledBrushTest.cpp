@@ -3,6 +3,7 @@
 #include "common/cmnByteView.h"
 #include "common/stream/cmnStreamMem.h"
 #include "image/gphImage.h"
+#include "support/basic/testMarkup.h"
 #include "support/image/testImageFiles.h"
 #include "support/page/testPage.h"
 #include "xaml/brush/xamlTiledBrush.h"
@@ -28,25 +29,18 @@ std::string solid(uint32_t argb, int x, int y, int width, int height) {
     return cmnFormat(R"(<Path Fill="#%08X" Data="%s"/>)", argb, rectangle(x, y, width, height));
 }
 
-std::string visualBrush(const std::string& attributes, const std::string& visual) {
-    return cmnFormat("<VisualBrush %s %s><VisualBrush.Visual>%s</VisualBrush.Visual></VisualBrush>", kUnits, attributes,
-                     visual);
-}
-
-std::string imageBrush(const std::string& attributes, const char* source = "quarters.png") {
-    return cmnFormat(R"(<ImageBrush %s %s ImageSource="%s"/>)", kUnits, attributes, source);
-}
+std::string imageBrush(const std::string& attributes) { return testImageBrush(attributes, "quarters.png"); }
 
 std::string quarters(Kind kind, const std::string& attributes) {
     std::string paths;
     for (int i = 0; i < 4; ++i) {
         paths += solid(0xFF000000 | kQuarters[i], i % 2 * 8, i / 2 * 8, 8, 8);
     }
-    return kind == Kind::Image ? imageBrush(attributes) : visualBrush(attributes, "<Canvas>" + paths + "</Canvas>");
+    return kind == Kind::Image ? imageBrush(attributes) : testVisualBrush(attributes, "<Canvas>" + paths + "</Canvas>");
 }
 
 std::string filled(const std::string& brush, const std::string& data = rectangle(0, 0, 64, 64), const char* more = "") {
-    return cmnFormat(R"(<Path Data="%s" %s><Path.Fill>%s</Path.Fill></Path>)", data, more, brush);
+    return testFilled(brush, data, more);
 }
 
 std::string resources(const std::string& entries) {
@@ -202,7 +196,7 @@ TEST_P(xamlTiledBrushes, LeaveHolesInAnEnclosingTile) {
         const std::string tile = filled(brush(inner), "M0,0 L16,0 L16,16 L1,16 Z");
         const testPicture picture =
             page.draw(solid(0xFF808080, 0, 0, 64, 64) +
-                      filled(visualBrush(R"(Viewbox="0,0,16,16" Viewport="0,0,16,16" TileMode="Tile")", tile)));
+                      filled(testVisualBrush(R"(Viewbox="0,0,16,16" Viewport="0,0,16,16" TileMode="Tile")", tile)));
         EXPECT_EQ(picture.at(26, 26), 0x808080u) << inner;
         EXPECT_EQ(picture.inked(), 64u * 64) << inner;
         EXPECT_LE(testColorDistance(picture.at(19, 19), kBlack), 2) << inner;
@@ -290,7 +284,7 @@ TEST_P(xamlTiledBrushes, MaskCanvasesAndPaths) {
     for (const char* viewport : {R"("37,0,16,16")", R"("5,0,16,16" TileMode="Tile")"}) {
         const std::string attributes = std::string(R"(x:Key="m" Viewbox="0,0,16,16" Viewport=)") + viewport;
         const std::string mask =
-            GetParam() == Kind::Image ? imageBrush(attributes, "veil.png") : visualBrush(attributes, visual);
+            GetParam() == Kind::Image ? testImageBrush(attributes, "veil.png") : testVisualBrush(attributes, visual);
         const std::string masked[] = {
             R"(<Canvas OpacityMask="{StaticResource m}">)" + solid(0xFF0000FF, 9, 0, 50, 20) +
                 solid(0xFFFF0000, 9, 0, 50, 20) + "</Canvas>",
@@ -345,12 +339,12 @@ TEST(xamlVisualBrush, ShowsNoInkFromOutsideTheViewbox) {
     const std::string around = R"(<Path Fill="#000000" Data="F0 M-20,-20 H40 V40 H-20 Z M0,0 H20 V20 H0 Z"/>)";
     for (const char* view : {R"(Viewport="0,0,16,16" TileMode="Tile")", R"(Viewport="0,0,16,16" TileMode="FlipXY")",
                              R"(Viewport="0,0,17.3,17.3" TileMode="Tile")"}) {
-        EXPECT_EQ(page.draw(filled(visualBrush(std::string(R"(Viewbox="0,0,20,20" )") + view, around))).inked(), 0u)
+        EXPECT_EQ(page.draw(filled(testVisualBrush(std::string(R"(Viewbox="0,0,20,20" )") + view, around))).inked(), 0u)
             << view;
     }
     // The foot of the row of tiles above.
     const std::string foot =
-        visualBrush(R"(Viewbox="0,0,20,20" Viewport="0,0,16,16" TileMode="Tile")", solid(0xFF000000, 0, 19, 20, 1));
+        testVisualBrush(R"(Viewbox="0,0,20,20" Viewport="0,0,16,16" TileMode="Tile")", solid(0xFF000000, 0, 19, 20, 1));
     EXPECT_EQ(page.draw(filled(foot, rectangle(0, 16, 64, 8))).inked(), 0u);
 }
 
@@ -360,7 +354,7 @@ TEST(xamlImageBrush, BlendsTheAlphaOfItsImage) {
                                    R"(Viewbox="-4,-4,20,20" Viewport="-8,-8,40,40" TileMode="FlipXY")"}) {
         Page page;
         const testPicture picture =
-            page.draw(solid(0xFF00FF00, 0, 0, 64, 64) + filled(imageBrush(attributes, "veil.png")));
+            page.draw(solid(0xFF00FF00, 0, 0, 64, 64) + filled(testImageBrush(attributes, "veil.png")));
         EXPECT_EQ(picture.at(8, 8), kBlue);
         EXPECT_LE(testColorDistance(picture.at(24, 8), mixed(kGreen, kBlue, 0.5)), 2) << attributes;
         EXPECT_EQ(picture.at(24, 24), kGreen);
@@ -410,7 +404,7 @@ TEST(xamlImageBrush, NamesItsImageAndProfile) {
         page.addPart<xpsProfile>(u"/rgb.icc", page.package()).setColorSpace(cmnTag("RGB "));
         page.addPart<xpsProfile>(u"/srgb.icc", page.package()).setColorSpace(cmnTag("sRGB"));
         page.package().cache().emplace<xpsProfile>(u"/stray.icc", page.package());
-        const auto root = page.parse(filled(imageBrush(R"(Viewbox="0,0,1,1" Viewport="0,0,1,1")", source)));
+        const auto root = page.parse(filled(testImageBrush(R"(Viewbox="0,0,1,1" Viewport="0,0,1,1")", source)));
         EXPECT_THAT(root ? page.write(*root) : page.log.text(), HasSubstr(expected));
     }
 }
@@ -471,21 +465,22 @@ TEST(xamlVisualBrush, GradientsFollowMirroredAndAveragedContent) {
         "</LinearGradientBrush.GradientStops></LinearGradientBrush>",
         rectangle(0, 0, 32, 32));
     const testPicture mirrored =
-        page.draw(filled(visualBrush(R"(Viewbox="0,0,32,32" Viewport="0,0,32,32" TileMode="FlipXY")", ramp)));
+        page.draw(filled(testVisualBrush(R"(Viewbox="0,0,32,32" Viewport="0,0,32,32" TileMode="FlipXY")", ramp)));
     for (int x = 0; x < 64; ++x) {
         const uint32_t expected = mixed(kRed, kBlue, (std::min(x, 63 - x) + 0.5) / 32);
         EXPECT_LE(testColorDistance(mirrored.at(x, 50), expected), 20) << x;
     }
     const testPicture averaged =
-        page.draw(filled(visualBrush(R"(Viewbox="0,0,32,32" Viewport="9,9,1,1" TileMode="Tile")", ramp)));
+        page.draw(filled(testVisualBrush(R"(Viewbox="0,0,32,32" Viewport="9,9,1,1" TileMode="Tile")", ramp)));
     EXPECT_LE(testColorDistance(averaged.at(30, 30), mixed(kRed, kBlue, 0.5)), 4);
 }
 
 TEST(xamlVisualBrush, WithNothingToShowPaintsNothingAndMasksEverything) {
     testPage page;
     const std::string view = R"(Viewbox="0,0,8,8" Viewport="0,0,8,8" TileMode="Tile")";
-    for (const std::string& empty : {cmnFormat("<VisualBrush %s %s/>", kUnits, view), visualBrush(view, "<Canvas/>"),
-                                     visualBrush(view, solid(0xFF000000, 20, 20, 8, 8))}) {
+    for (const std::string& empty :
+         {cmnFormat("<VisualBrush %s %s/>", kUnits, view), testVisualBrush(view, "<Canvas/>"),
+          testVisualBrush(view, solid(0xFF000000, 20, 20, 8, 8))}) {
         EXPECT_EQ(page.draw(filled(empty)).inked(), 0u) << empty;
         EXPECT_EQ(page.draw("<Canvas><Canvas.OpacityMask>" + empty + "</Canvas.OpacityMask>" +
                             solid(0xFF000000, 0, 0, 64, 64) + "</Canvas>")
@@ -503,7 +498,8 @@ std::string chain(int levels, int uses, const char* attributes) {
         for (int use = 0; use < uses; ++use) {
             paths += cmnFormat(R"(<Path Fill="{StaticResource %d}" Data="M-9,-9 H1e5 V1e5 H-9 Z"/>)", level);
         }
-        entries += visualBrush(cmnFormat(R"(x:Key="%d" %s)", level + 1, attributes), "<Canvas>" + paths + "</Canvas>");
+        entries +=
+            testVisualBrush(cmnFormat(R"(x:Key="%d" %s)", level + 1, attributes), "<Canvas>" + paths + "</Canvas>");
     }
     return resources(entries) + cmnFormat(R"(<Path Fill="{StaticResource %d}" Data="M0,0 H64 V64 H0 Z"/>)", levels);
 }

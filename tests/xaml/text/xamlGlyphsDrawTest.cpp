@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "support/basic/testMarkup.h"
 #include "support/text/testTextPage.h"
 #include "xaml/xamlFactory.h"
 
@@ -18,9 +19,7 @@ std::string redSquare(const std::string& more = "", std::string_view content = {
 }
 
 std::string visualBrush(const std::string& visual) {
-    return "<VisualBrush Viewbox='0,0,64,64' Viewport='0,0,64,64' ViewboxUnits='Absolute' ViewportUnits='Absolute'>"
-           "<VisualBrush.Visual>" +
-           visual + "</VisualBrush.Visual></VisualBrush>";
+    return testVisualBrush("Viewbox='0,0,64,64' Viewport='0,0,64,64'", visual);
 }
 
 TEST(xamlGlyphs, PlacesGlyphsByTextAndIndices) {
@@ -72,9 +71,7 @@ TEST_P(xamlGlyphsDraw, PaintsUnderTransformsClipsAndMasks) {
                            "</Glyphs.OpacityMask>"),
          {8, 24, 16, 26},
          16},
-        {"<Path Data='M0,0 H64 V64 H0 Z'><Path.Fill>" + visualBrush(redSquare()) + "</Path.Fill></Path>",
-         {8, 24, 16, 32},
-         64},
+        {testFilled(64, visualBrush(redSquare())), {8, 24, 16, 32}, 64},
         {testGlyphs("UnicodeString='A'"), cmnRect_t::empty(), 0},
         {testGlyphs("UnicodeString=' ' Fill='#FF0000'"), cmnRect_t::empty(), 0},
         {testGlyphs("UnicodeString='A' Fill='#FF0000'", 0), cmnRect_t::empty(), 0},
@@ -214,8 +211,7 @@ TEST(xamlGlyphs, BlackTextRecoloursOnlyFillsThatShow) {
     EXPECT_EQ(page.draw(redSquare(), {.blackText = true}).count(kBlack), 64u);
     const std::string transparent = testGlyphs("UnicodeString='A' Fill='#00FFFFFF'");
     for (const std::string& hidden :
-         {testGlyphs("UnicodeString='A'"), transparent,
-          "<Path Data='M0,0 H64 V64 H0 Z'><Path.Fill>" + visualBrush(transparent) + "</Path.Fill></Path>"}) {
+         {testGlyphs("UnicodeString='A'"), transparent, testFilled(64, visualBrush(transparent))}) {
         EXPECT_EQ(page.draw(hidden, {.blackText = true}).inked(), 0u) << hidden;
     }
 
@@ -249,8 +245,7 @@ TEST_P(xamlGlyphsDraw, IsGreekedOrVectorisedByItsSizeOnTheDevice) {
     EXPECT_EQ(typeAfterPasses(16), xamlNodeType::Glyphs);
     EXPECT_EQ(typeAfterPasses(25), GetParam() == Gdi ? xamlNodeType::Glyphs : xamlNodeType::Path);
 
-    for (const std::string& markup :
-         {run(15), "<Path Data='M0,0 H64 V64 H0 Z'><Path.Fill>" + visualBrush(run(15)) + "</Path.Fill></Path>"}) {
+    for (const std::string& markup : {run(15), testFilled(64, visualBrush(run(15)))}) {
         const testPicture greeked = page.draw(markup);
         const cmnRect_t box = testInkBox(greeked);
         EXPECT_GT(box.height(), 18);
