@@ -47,14 +47,14 @@
 #define VNX_CMMINTENT_ABSOLUTE 3
 #define VNX_CMMINTENT_DEFAULT (-1) /* the profile's own */
 
-/* World flags: one speed, one treatment of black, options, one chromatic adaptation. */
+/* World flags. Those without a comment change nothing. */
 #define VNX_CMMFLAG_REGULAR 0x0u
 #define VNX_CMMFLAG_FAST 0x4000u
 #define VNX_CMMFLAG_PROFILEBLACK 0x0u
-#define VNX_CMMFLAG_PRESERVE_K 0x2u
-#define VNX_CMMFLAG_KEEPBLACK 0x4u
-#define VNX_CMMFLAG_PUREPRIMARIES 0x10u
-#define VNX_CMMFLAG_RELATIVEBLACKCOLORIMETRIC 0x20u
+#define VNX_CMMFLAG_PRESERVE_K 0x2u                 /* to CMYK: greys, or from CMYK pure blacks, are black ink alone */
+#define VNX_CMMFLAG_KEEPBLACK 0x4u                  /* CMYK to CMYK: about the source's share of black; takes seconds */
+#define VNX_CMMFLAG_PUREPRIMARIES 0x10u             /* pure primaries and secondaries get no other inks */
+#define VNX_CMMFLAG_RELATIVEBLACKCOLORIMETRIC 0x20u /* relative intent: the profiles' black points meet */
 #define VNX_CMMFLAG_IGNOREWCS 0x40u
 #define VNX_CMMFLAG_USEWCS 0x80u /* link WCS profiles by their device models */
 #define VNX_CMMFLAG_VONKRIES 0x0u
