@@ -117,7 +117,7 @@
 #define VNO_FORMAT_SRGB 0x2u     /* R,G,B */
 #define VNO_FORMAT_SBGR 0x4u     /* B,G,R */
 #define VNO_FORMAT_SGRAY 0x8u    /* one channel, 0 for black, on the curve of sRGB */
-#define VNO_FORMAT_16BIT 0x10u
+#define VNO_FORMAT_16BIT 0x10u   /* 16 bits a channel; only with colorConvertCmm and the textures' Ex entries */
 
 /* VnoRasterPlane_t.flags: what a sample with all bits set means. Bands are cleared by it. */
 #define VNO_FORMAT_PLANE_WHITE_HI 0x1u /* white: no ink */
