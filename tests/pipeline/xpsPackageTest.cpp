@@ -124,6 +124,21 @@ TEST(xpsPackage, TheTicketsOfPrintedPagesAreLetGo) {
     EXPECT_LT(run.cache.partsOf(opcPartType_t::PrintTicket).size(), 600u);
 }
 
+TEST(xpsPackage, ASingleNUpLayoutKeepsThePaperOfAPageThatIsLetGo) {
+    testPackage job;
+    job.jobTicket(testTicket(testNUp(2)));
+    std::string sheets;
+    for (int number = 1; number <= 300; ++number) {
+        job.page(numbered(100), {}, testTicket(testParameter("psk:PageCopies", number + 1)));
+        sheets += number % 2 == 0 ? "100x2 " : "";
+    }
+    testJobRun run(job);
+    run.config.settings().featureNUp = run.config.settings().nupSingleLayout = true;
+    testConsumer consumer;
+    EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
+    EXPECT_EQ(consumer.calls, "{ ( " + sheets + ") } reset");
+}
+
 TEST(xpsPackage, RunsAgainAsOftenAsTheConsumerAsks) {
     testJobRun run(jobOf({1, 1}));
     testConsumer consumer;

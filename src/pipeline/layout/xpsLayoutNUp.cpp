@@ -128,14 +128,15 @@ std::optional<xpsLayoutNUp::Grid> xpsLayoutNUp::gridSetup(const xpsPage& page) {
     const bool wide = cfgIsLandscape(ofSheet);
     return Grid{cellsOf(area, wide ? shape->along : shape->across, wide ? shape->across : shape->along, style_.gap,
                         kFillOrders[size_t(style_.direction)]),
-                size, ofPage, ofSheet, sheetTicket};
+                size, ofPage, ofSheet, opcPartRef(sheetTicket)};
 }
 
 bool xpsLayoutNUp::sheetEmit() {
     if (placed_.empty()) {
         return true;
     }
-    auto sheet = std::make_unique<xpsPage>(grid_->size, grid_->sheetOrientation, grid_->sheetTicket, context().package);
+    auto sheet =
+        std::make_unique<xpsPage>(grid_->size, grid_->sheetOrientation, grid_->sheetTicket.get(), context().package);
     sheet->numberSet(placed_.front()->number() / uint32_t(grid_->cells.size()) + 1);
     for (size_t cell = 0; cell < placed_.size(); ++cell) {
         if (!placed_[cell]->isBlank() && !pagePlace(*placed_[cell], grid_->cells[cell], *sheet)) {
@@ -189,7 +190,7 @@ bool xpsLayoutBooklet::flush() {
     if (!pages.empty()) {
         // The last page is the first to be placed, but page 1 chooses the paper.
         grid_ = gridSetup(*pages.front());
-        grid_->sheetTicket = xpsTicketUnforced(grid_->sheetTicket, context().package);
+        grid_->sheetTicket = opcPartRef(xpsTicketUnforced(grid_->sheetTicket.get(), context().package));
     }
     while (pages.size() % kPagesPerFoldedSheet != 0) {
         pages.push_back(createBlank(grid_->size, nullptr));

@@ -30,7 +30,7 @@ protected:
         std::vector<cmnRectF_t> cells;  // in the order in which they are filled
         cmnPoint_t size;                // of the page that set it up, smaller side first
         cfgOrientation pageOrientation, sheetOrientation;
-        ptTicket* sheetTicket;
+        opcPartRef<ptTicket> sheetTicket;  // held, for it may be made from the ticket of a page that is long gone
     };
 
     xpsLayoutNUp(const xpsLayoutContext_t& context, const Style& style) : xpsLayout(context), style_(style) {}
