@@ -73,6 +73,12 @@ TEST(xpsPackage, SharesCopiesOutBetweenItselfAndTheDevice) {
         {documentTwice + jobCollated, {2, 1}, copyFeaturesOn, false, "{ ( 1 2 ) ( 1 2 ) ( 3 ) ( 3 ) }"},
         {jobTwice + jobCollated, {1}, copyFeaturesOn, true, "{ ( 1 1 ) }"},
         {jobTwice + jobCollated, {2}, copyFeaturesOn, true, "{ ( 1 2 ) ( 1 2 ) }"},
+        {documentTwice + documentCollated + testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge") +
+             testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide"),
+         {1},
+         copyFeaturesOn,
+         true,
+         "{ ( 1 1 1 1 ) }"},
         {testParameter("psk:PageCopies", 2) + testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge") +
              testFeature("psk:PageMediaSize", "psk:ISOA4"),
          {4},

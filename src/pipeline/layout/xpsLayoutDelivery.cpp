@@ -6,11 +6,8 @@
 
 namespace {
 
-// Whether a page under these tickets may go on the back of the page before it.
-bool mayBeBack(const ptTicket* merged, const xpsPage& page) {
-    return merged && merged->isDuplex() && !merged->isPageForceFrontSide() &&
-           !(page.ticket() && page.ticket()->isPageForceFrontSide());
-}
+// Whether a page with this effective ticket may go on the back of the page before it.
+bool mayBeBack(const ptTicket* ticket) { return ticket && ticket->isDuplex() && !ticket->isPageForceFrontSide(); }
 
 }  // namespace
 
@@ -44,7 +41,7 @@ bool xpsLayoutCsmSideReorder::flush() {
 }
 
 bool xpsPageSmartCollate::fitsFirstSheet(const xpsPage& page) const {
-    return firstSheet_.empty() || (firstSheet_.size() == 1 && mayBeBack(context().ticket, page));
+    return firstSheet_.empty() || (firstSheet_.size() == 1 && mayBeBack(effectiveTicket(page)));
 }
 
 bool xpsPageSmartCollate::pagePush(std::unique_ptr<xpsPage> page) {
@@ -64,7 +61,7 @@ bool xpsPageSink::pagePush(std::unique_ptr<xpsPage> page) {
         return false;
     }
     const ptTicket* ticket = effectiveTicket(*page);
-    if (!(sheet_.size() == 1 && mayBeBack(ticket, *page)) && !flush()) {
+    if (!(sheet_.size() == 1 && mayBeBack(ticket)) && !flush()) {
         return false;
     }
     sheet_.push_back(std::move(page));
