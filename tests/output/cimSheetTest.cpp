@@ -81,6 +81,7 @@ TEST(cimSheet, CopiesKeepTheirOrderWhoeverMakesThem) {
         uint32_t caps;
         const char *sheets, *documentCopies = "1";
         int pages = 3;
+        uint32_t options = 0;
     } cases[] = {
         {twice, 0, "[1] [1] [2] [2] [3] [3]"},
         {twice, VNO_CAPS_REPEAT_DOC, "[1] [1] [2] [2] [3] [3]"},
@@ -90,10 +91,12 @@ TEST(cimSheet, CopiesKeepTheirOrderWhoeverMakesThem) {
         {twice + jobCollated, VNO_CAPS_SMART_COLLATE | VNO_CAPS_REPEAT_DOC, "[1] [2] [3]", "2"},
         {twice + kTestDuplex, 0, "[1/-] [1/-]", "1", 1},
         {twice + kTestDuplex, kLoneFronts, "[1] [1]", "1", 1},
+        {twice + kTestDuplex, kLoneFronts, "[1/-] [1/-]", "1", 1, VNO_OPTION_SIDE_ORDER},
     };
     for (const auto& c : cases) {
         testPrint print;
         print.module.caps = c.caps;
+        print.module.options = c.options;
         cfgSettings_t& s = print.settings;
         s.featureJobCollate = s.featureDocCollate = s.featureDocCopyCount = s.featurePageCopyCount = true;
         ASSERT_TRUE(print.run(numberedJob(c.pages, c.ticket))) << print.log;

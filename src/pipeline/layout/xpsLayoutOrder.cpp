@@ -23,7 +23,8 @@ bool xpsLayoutDuplex::pagePush(std::unique_ptr<xpsPage> page) {
 
 bool xpsLayoutDuplex::flush() {
     bool emitted = true;
-    if (front_ && !sheetPassed_ && context().consumer.capsBit20()) {
+    // A module that orders the sides counts on backs, and may list the front several times.
+    if (front_ && !sheetPassed_ && context().consumer.capsBit20() && !context().consumer.optionSideOrder()) {
         front_->mark(xpsPageMark::LoneFront);
         emitted = passOn(std::move(front_));
     } else if (front_) {
