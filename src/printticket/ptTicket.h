@@ -169,6 +169,8 @@ private:
     ptTicket* _changedCopy(Change change) const;
 
     std::unique_ptr<ptElement>& _slot(ptFeatureId id) { return features_[size_t(id)]; }
+    // Removes a feature in whichever form this ticket has it.
+    void _clear(ptFeatureId id);
     // The first of these features that is present.
     template <class Element, class... Ids>
     const Element* _first(Ids... ids) const;

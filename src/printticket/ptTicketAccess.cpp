@@ -4,6 +4,7 @@
 #include "printticket/features/ptDocumentException.h"
 #include "printticket/features/ptPageFeatures.h"
 #include "printticket/features/ptSimpleFeatures.h"
+#include "printticket/ptFeatureTable.h"
 #include "printticket/ptTicket.h"
 
 namespace {
@@ -144,23 +145,31 @@ void ptTicket::_copyCountSet(ptFeatureId id, uint32_t count) {
     }
 }
 
+void ptTicket::_clear(ptFeatureId id) {
+    const ptFeatureRow_t& row = ptFeatureRow(id);
+    tree_.hold(tree_.find(row.kind, row.keyword));  // and let go of it
+    _slot(id).reset();
+}
+
 void ptTicket::setPageOrientation(cfgOrientation orientation) {
+    _clear(PageOrientation);
     _slot(PageOrientation) = std::make_unique<ptChoice>(PageOrientation, uint32_t(orientation));
 }
 
 void ptTicket::setPageForceFrontSide(bool on) {
+    _clear(PageForceFrontSide);
     _slot(PageForceFrontSide) = std::make_unique<ptChoice>(PageForceFrontSide, on);
 }
 
 template <class Media>
 void ptTicket::_mediaSet(ptFeatureId id, const Media* media) {
     if (!media) {
-        _slot(id).reset();
+        _clear(id);
         return;
     }
     // The old feature goes first, and takes its parameters along. It may be `media` itself.
     const ptMediaFeature<Media> replacement(id, *media);
-    _slot(id).reset();
+    _clear(id);
     _slot(id) = replacement.clone(tree_);
 }
 

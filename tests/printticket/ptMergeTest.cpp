@@ -135,6 +135,15 @@ TEST_F(ptTicketTest, SettersReplaceFeaturesAndBringTheirParameters) {
     ticket.setPageMediaSizeExtent(1000, 1);
     EXPECT_EQ(ticket.getPageMediaSize(), (ptExtent_t{25400, 25}));
     EXPECT_THAT(written(ticket), testing::Not(testing::HasSubstr("DocumentWidth")));
+
+    // An option of a vendor's too.
+    ptTicket& vendors = ptTicket::derive(
+        read(testFeature("psk:PageOrientation", "zel:Own") + testFeature("psk:PageForceFrontSide", "zel:Own")),
+        package);
+    vendors.setPageOrientation(cfgOrientation::Landscape);
+    vendors.setPageForceFrontSide(true);
+    expectWritten(&vendors, testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide") +
+                                testFeature("psk:PageOrientation", "psk:Landscape"));
 }
 
 TEST_F(ptTicketTest, TheGutterFollowsTheBoundEdge) {
