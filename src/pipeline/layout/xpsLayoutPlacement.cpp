@@ -182,6 +182,11 @@ bool xpsLayoutPoster::pagePush(std::unique_ptr<xpsPage> page) {
     return true;
 }
 
+bool xpsLayoutPoster::flush() {
+    afterPoster_ = false;
+    return xpsLayout::flush();
+}
+
 bool xpsLayoutMirror::pagePush(std::unique_ptr<xpsPage> page) {
     const ptTicket* ticket = page->isBlank() ? nullptr : effectiveTicket(*page);
     if (ticket && ticket->getPageMirrorImage() != ptMirror::None) {

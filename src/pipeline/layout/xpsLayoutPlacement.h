@@ -26,6 +26,7 @@ class xpsLayoutPoster final : public xpsLayout {
 public:
     using xpsLayout::xpsLayout;
     bool pagePush(std::unique_ptr<xpsPage> page) override;
+    bool flush() override;
 
 private:
     bool afterPoster_ = false;
