@@ -23,7 +23,7 @@ void xpsLayoutChain::appendPageStages() {
     const cfgBase& config = settings();
     appendIf<xpsLayoutMediaException>(hasExceptions());
     appendIf<xpsLayoutWatermark>(config.featureWatermarks() && config.wmZoom(), config.featureScaling());
-    appendIf<xpsLayoutScale>(config.featureScaling(), !isBooklet() && !asksForNUp());
+    appendIf<xpsLayoutScale>(config.featureScaling());
     appendIf<xpsLayoutWatermark>(config.featureWatermarks() && !config.wmZoom(), false);
     appendIf<xpsLayoutWatermarkException>(hasExceptions());
 }

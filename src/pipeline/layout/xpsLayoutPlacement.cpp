@@ -104,6 +104,17 @@ cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoin
     return {safe.left + start.x, safe.top + start.y, safe.right - gutter.x + start.x, safe.bottom - gutter.y + start.y};
 }
 
+cmnRectF_t xpsPageArea(const xpsPage& page, const ptTicket* ticket, bool obeysBorderless) {
+    const cfgBase& settings = page.package().settings();
+    const cmnPoint_t size = page.pageSize(ticket);
+    const cfgOrientation orientation = page.orientation(ticket);
+    const ptNUp* nUp = ticket && settings.featureNUp() ? ticket->getNUp() : nullptr;
+    if ((nUp && nUp->pagesPerSheet() > 1) || (ticket && settings.featureBooklet() && ticket->isDocumentBooklet())) {
+        return settings.paperMargins(size, orientation, true, obeysBorderless && ticket->isPageBorderless());
+    }
+    return xpsSheetArea(settings, ticket, size, orientation, obeysBorderless);
+}
+
 bool xpsLayoutScale::pagePush(std::unique_ptr<xpsPage> page) {
     const ptTicket* ticket = page->isBlank() ? nullptr : effectiveTicket(*page);
     if (ticket && ticket->getPageScaling() && ticket->getPageScaling()->kind() != ptScalingKind::None) {
@@ -124,10 +135,7 @@ void xpsLayoutScale::scale(xpsPage& page, const ptTicket& ticket) const {
     cmnRectF_t target = rectOf(sheet);
     if (kind != ptScalingKind::FitMediaToMedia) {
         const float inset = hasResolution ? kUnitsPerInch / dpi.x : 0;
-        const cmnRectF_t area =
-            snapped(alone_ ? xpsSheetArea(settings(), &ticket, page.pageSize(&ticket), page.orientation(&ticket))
-                           : page.imageableArea(&ticket, true),
-                    dpi);
+        const cmnRectF_t area = snapped(xpsPageArea(page, &ticket), dpi);
         target = {area.left + inset, area.top + inset, area.right - inset, area.bottom - inset};
     }
     const cmnRectF_t source = sourceBox(page, kind, target, dpi);

@@ -8,17 +8,17 @@
 // from where the binding shift then moves it. The ticket may be null.
 cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoint_t size, cfgOrientation orientation,
                         bool obeysBorderless = true);
+// The same for one page. One that is yet to be put on a side with others has its whole imageable area: that is what is
+// fitted into its place there.
+cmnRectF_t xpsPageArea(const xpsPage& page, const ptTicket* ticket, bool obeysBorderless = true);
 
 class xpsLayoutScale final : public xpsLayout {
 public:
-    // A page that is `alone` on its side keeps clear of the binding, and of what is lost when the side lies turned.
-    xpsLayoutScale(const xpsLayoutContext_t& context, bool alone) : xpsLayout(context), alone_(alone) {}
+    using xpsLayout::xpsLayout;
     bool pagePush(std::unique_ptr<xpsPage> page) override;
 
 private:
     void scale(xpsPage& page, const ptTicket& ticket) const;
-
-    const bool alone_;
 };
 
 // Enlarges the imageable area of a page over a square of sheets, in reading order.

@@ -140,6 +140,7 @@ TEST_F(xpsLayoutPrinter, WhatIsLaidOutKeepsItsEdgesOnSidesThatLieTurned) {
     const struct {
         std::string ticket;
         std::vector<cmnRect_t> expected;  // around two corners of each page, for each side
+        bool deviceCombines = false;
     } cases[] = {
         {fit, std::vector(4, cmnRect_t{10, 20, 170, 340})},
         {fit + duplex("Short"), std::vector(4, even)},
@@ -153,10 +154,16 @@ TEST_F(xpsLayoutPrinter, WhatIsLaidOutKeepsItsEdgesOnSidesThatLieTurned) {
         {fit + duplex("Long") + binding("BindTop"), std::vector(4, cmnRect_t{33, 72, 167, 340})},
         {fit + testNUp(4) + duplex("Short"), {{30, 62, 170, 339}, none}},
         {fit + testNUp(4) + binding("BindTop"), {{11, 32, 169, 340}}},
+        {fit + testNUp(4) + binding("BindTop"), std::vector(4, cmnRect_t{13, 32, 167, 340}), true},
         {fit + duplex("Short") + binding("Booklet"), std::vector(2, cmnRect_t{92, 30, 308, 170})},
     };
     const std::string corners = box(kRed, {0, 0, 20, 20}) + box(kRed, {180, 380, 200, 400});
+    const auto margins = configure;
     for (const auto& c : cases) {
+        configure = [&](cfgSettings_t& s) {
+            margins(s);
+            s.featureNUp = !c.deviceCombines;
+        };
         std::vector<cmnRect_t> seen;
         for (const testPicture& side : sides(jobOf(c.ticket, {corners, corners, corners, corners}, 200, 400))) {
             seen.push_back(extent(side));

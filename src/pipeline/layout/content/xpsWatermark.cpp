@@ -8,7 +8,6 @@
 #include "pipeline/parts/xpsPage.h"
 #include "pipeline/xpsMessage.h"
 #include "pipeline/xpsPackage.h"
-#include "printticket/features/ptLayoutFeatures.h"
 #include "xaml/xamlFactory.h"
 
 namespace {
@@ -20,15 +19,7 @@ struct Sheet {
     cmnRectF_t whole;
     cmnRectF_t imageable;  // within the margins, even of a borderless page
 
-    Sheet(const xpsPage& page, const ptTicket* ticket) {
-        const cfgBase& settings = page.package().settings();
-        const cmnPoint_t paper = page.pageSize(ticket);
-        const cfgOrientation orientation = page.orientation(ticket);
-        // A page that shares a side is fitted into its place there with its watermark.
-        const ptNUp* nUp = ticket ? ticket->getNUp() : nullptr;
-        imageable = (nUp && nUp->pagesPerSheet() > 1) || (ticket && ticket->isDocumentBooklet())
-                        ? settings.paperMargins(paper, orientation, true, false)
-                        : xpsSheetArea(settings, ticket, paper, orientation, false);
+    Sheet(const xpsPage& page, const ptTicket* ticket) : imageable(xpsPageArea(page, ticket, false)) {
         const cmnPoint_t size = page.pageSize(ticket, true);
         whole = {0, 0, size.x, size.y};
     }
