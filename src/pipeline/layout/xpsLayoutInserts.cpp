@@ -63,9 +63,6 @@ bool xpsLayoutInterleave::pagePush(std::unique_ptr<xpsPage> page) {
     if (page->hasMark(xpsPageMark::FrontCover | xpsPageMark::BackCover)) {
         return sheetEmit() && passOn(std::move(page));
     }
-    if (page->ticket() && page->ticket()->isPageForceFrontSide() && !sheetEmit()) {
-        return false;
-    }
     sheet_.push_back(std::move(page));
     return (xpsIsDuplex(context()) && sheet_.size() == 1) || sheetEmit();
 }
