@@ -10,6 +10,9 @@ namespace {
 
 using Stop = xamlGradientRamp::Stop;
 
+// A gradient whose stops are all on the page has no more bands than stops and pixels.
+constexpr size_t kMostBands = 1 << 18;
+
 bool isStandardRgb(const xpsProfile* profile) {
     return !profile || profile->id() == kGphProfileSrgb || profile->id() == kGphProfileScRgb;
 }
@@ -109,6 +112,10 @@ std::vector<xamlGradientRamp::Band> xamlGradientRamp::bands(double narrowest) co
         constexpr double kSlack = 1e-6;
         const auto count =
             size_t(std::clamp(length / narrowest + kSlack, 1.0, levelsBetween(lower.color, upper->color)));
+        cmnSpend(cmnPrice::Sample, count);
+        if (bands.size() + count > kMostBands) {
+            throw cmnException("xamlGradientRamp::bands", "The gradient has too many colors");
+        }
         for (size_t i = 0; i < count; ++i) {
             const bool first = i == 0, last = i + 1 == count;
             const double share = first ? 0.5 : double(i) / double(count - 1) + kSlack;

@@ -114,6 +114,21 @@ TEST(Gradient, HasNoMoreBandsThanThePageHasLevels) {
     }
 }
 
+// Far off the page, every stop of many would begin a full range of bands.
+TEST(Gradient, ManyStopsAreRefusedOnlyWhenStretchedFarBeyondThePage) {
+    std::string stops;
+    for (int i = 0; i < 1100; ++i) {
+        stops += cmnFormat(R"(<GradientStop Offset="%g" Color="%s"/>)", i / 1099.0, i % 2 ? "#FFFFFF" : "#000000");
+    }
+    const auto gradient = [&](const char* end) {
+        return path(brush("Linear", cmnFormat(R"(StartPoint="0,0" EndPoint="%s,0")", end), stops.c_str()));
+    };
+    testPage page;
+    EXPECT_EQ(page.draw(gradient("64")).inked(), 64u * 64);
+    EXPECT_THAT([&] { page.draw(gradient("1e9")); },
+                testing::ThrowsMessage<cmnException>(HasSubstr("too many colors")));
+}
+
 TEST(Gradient, LinearMatchesItsParameter) {
     const cmnPoint_t start{20, 25};
     const cmnMatrix_t transforms[] = {{}, {1, 0.3f, -0.6f, 0.9f, 12, -5}};
