@@ -84,6 +84,8 @@ struct FromDevice {
 // The parameter over the device, which changes by the same amount from each pixel to the next.
 class LinearField {
 public:
+    static constexpr uint64_t kSamples = 1;  // that a look takes as long as
+
     LinearField(const FromDevice& space, Vector axis)
         : x0_(space.x0),
           y0_(space.y0),
@@ -110,6 +112,8 @@ private:
 // two tangents from the origin.
 class RadialField {
 public:
+    static constexpr uint64_t kSamples = 3;
+
     RadialField(const FromDevice& space, Vector toCenter, cmnPoint_t radii)
         : space_(space), drift_{toCenter.x / radii.x, toCenter.y / radii.y}, opening_(1 - drift_.dot(drift_)) {
         if (std::fabs(opening_) < 4 * FLT_EPSILON) {
@@ -298,8 +302,9 @@ private:
     void trace(const Field& field, BandFinder& finder, const cmnRect_t& area, const gphBitmap* mask, float opacity,
                gphBitmap& target) const {
         // Each time that a band is painted takes as long as a good many stretches of it.
-        const size_t enough = std::max<size_t>(1 << 13, 64 * finder.bands().size());
+        const size_t enough = std::max<size_t>(1 << 13, 16 * finder.bands().size());
         std::vector<Stretch> stretches;
+        stretches.reserve(size_t(std::min<uint64_t>(area.pixelCount(), enough + xamlScanner::kMaxSpanWidth)));
         cmnRect_t part = area;
         for (; part.left < area.right; part.left = part.right) {
             part.right = int32_t(std::min<int64_t>(area.right, int64_t(part.left) + xamlScanner::kMaxSpanWidth));
@@ -330,7 +335,7 @@ private:
                     {place.band, row.top - area.top, uint16_t(x - area.left), uint16_t(next - area.left)});
             }
         }
-        cmnSpend(cmnPrice::Sample, looks);
+        cmnSpend(cmnPrice::Sample, Field::kSamples * looks);
     }
 
     void paintStretches(const BandFinder& finder, const cmnRect_t& area, std::span<const Stretch> stretches,
