@@ -52,7 +52,7 @@ enum class cmnPrice : uint64_t {
     // Images and colour.
     ImageRow = 64'000,        // apart from its bytes
     ImageFile = 50'000'000,   // opened
-    Process = 3'000'000'000,  // started, to decode one
+    Process = 6'000'000'000,  // started, to decode one
     ProfileByte = 64'000,     // checked and read
     ProfilePoint = 200'000,   // of a colour world's table
 };

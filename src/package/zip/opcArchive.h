@@ -39,8 +39,8 @@ public:
     // Stores the rest of `data` in this archive, as one member.
     bool partStore(cmnStream& data, cmnStringView name, bool compress);
 
-    // The size of the archive being read, or of as much as has arrived where its stream cannot tell. Unlike the sizes that its members state,
-    // this cannot be made up, so limits on work grow with it.
+    // The size of the archive being read, or of as much as has arrived where its stream cannot tell. Unlike the sizes
+    // that its members state, this cannot be made up, so limits on work grow with it.
     virtual uint64_t knownSize() const = 0;
     // All that it has inflated for its readers so far. Opening a member, or seeking in one, can inflate it anew.
     virtual uint64_t inflatedTotal() const { return 0; }
