@@ -111,8 +111,11 @@ TEST(DeviceJob, TagsSayWhatPaintedEachPixelThroughTransparencyToo) {
     }
 }
 
-TEST(DeviceJob, ACoarsePlaneHasNoGapsBetweenTheStripsOfAGradient) {
-    const testPackage job = testPackage().page(testPageMarkup(kWidth, kHeight, gradientCell(0)));
+TEST(DeviceJob, ACoarsePlaneHasNoGapsBetweenTheStripsOfAGradientOrTiles) {
+    const std::string tiles = cell(1, R"(<VisualBrush Viewbox="0,0,17,17" Viewport="1,1,17,17" TileMode="Tile"
+        ViewboxUnits="Absolute" ViewportUnits="Absolute"><VisualBrush.Visual><Path Fill="#008000"
+        Data="M0,0 H17 V17 H0 Z"/></VisualBrush.Visual></VisualBrush>)");
+    const testPackage job = testPackage().page(testPageMarkup(kWidth, kHeight, gradientCell(0) + tiles));
     EXPECT_EQ(print({.planeScales = {0.5, 1, 1}}, job).differences(print({}, job), 8), 0u);
 }
 

@@ -135,13 +135,15 @@ private:
         const bool mayRedraw = state_.depth <= kDeepestRedrawnTile;
         const bool isLarge =
             tileRect_.width() >= fill_.area.width() / 2 && tileRect_.height() >= fill_.area.height() / 2;
-        const bool isOpaque = !fill_.isBlended() && !visual_.renderFlags(false).has(xamlRender::Transparency);
+        // A band with coarser planes cannot be moved by a part of their samples.
+        const bool canDrawStraight = !fill_.isBlended() && !visual_.renderFlags(false).has(xamlRender::Transparency) &&
+                                     !fill_.target.format().flags.has(gphFormatFlag::MixedSampling);
         if ((brush_.tile_ && brush_.tile_->isRendered()) ||
-            (!(isLarge && isOpaque && mayRedraw) && hasRoomForTile(format))) {
+            (!(isLarge && canDrawStraight && mayRedraw) && hasRoomForTile(format))) {
             stampKeptTile(format);
         } else if (!mayRedraw) {
             throw cmnException(kFunction, "Large tiles are nested too deeply; max: %u", kDeepestRedrawnTile);
-        } else if (isOpaque) {
+        } else if (canDrawStraight) {
             drawTilesStraight();
         } else {
             drawTilesInPieces(format);
