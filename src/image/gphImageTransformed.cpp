@@ -73,8 +73,9 @@ private:
     }
 
     static bool hasClearColors(const gphBitmap& source) {
-        return source.format().hasAlpha() && !source.plane(0).isPremultiplied() && !source.plane(0).isUniform() &&
-               !source.plane(source.format().alphaPlane()).isUniform();
+        const gphFormat_t& format = source.format();
+        return format.hasAlpha() && !format.isAlphaOnly() && !source.plane(0).isPremultiplied() &&
+               !source.plane(0).isUniform() && !source.plane(format.alphaPlane()).isUniform();
     }
 
     bool isSmooth() const { return method_ == cfgResample::Bilinear || method_ == cfgResample::Bicubic; }

@@ -1,3 +1,4 @@
+#include <numeric>
 #include <random>
 
 #include "image/transform/resampPlane.h"
@@ -142,23 +143,36 @@ TEST(ImageTransform, AHugeImageAslantIsDrawnInPlaceFromASample) {
 }
 
 TEST(ImageTransform, SmoothFiltersMixInNoColourOfTransparentPixels) {
-    testRaster cutOut = testRaster::noise(9, 9, 4, 8);  // a white square on transparent black
+    constexpr int kSide = 27;
+    testRaster cutOut = testRaster::noise(kSide, kSide, 4, 8);  // a white square on transparent black
     for (int i = 0; i < std::ssize(cutOut.samples); ++i) {
-        const int x = i / 4 % 9, y = i / 4 / 9;
-        cutOut.samples[size_t(i)] = x > 2 && x < 6 && y > 2 && y < 6 ? 255 : 0;
+        const int x = i / 4 % kSide, y = i / 4 / kSide;
+        cutOut.samples[size_t(i)] = x / 9 == 1 && y / 9 == 1 ? 255 : 0;
     }
-    for (const cfgResample method : {Bilinear, Bicubic}) {
+    for (const auto& [method, scale] :
+         {std::pair(Bilinear, 4.0f), {Bicubic, 4.0f}, {Bilinear, 0.7f}, {Bicubic, 0.7f}}) {
+        testImageJob job;
+        job.setMethod(method);
+        gphImage& image = job.open(testPng{cutOut}.bytes());
+        const auto request = [&](gphFormatId target) { return job.request(image, turn(scale, scale, 10), target); };
         for (const gphFormatId target : {kGphFormatRgb, kGphFormatRgbAlpha}) {
-            testImageJob job;
-            job.setMethod(method);
-            gphImage& image = job.open(testPng{cutOut}.bytes());
-            const std::vector<int64_t> values = job.draw(image, job.request(image, turn(4, 4, 10), target)).values;
-            EXPECT_GT(std::ranges::count(values, target == kGphFormatRgb ? 0xFFFFFF : 0xFFFFFFFF), 50);
+            const std::vector<int64_t> values = job.draw(image, request(target)).values;
+            EXPECT_GT(std::ranges::count(values, target == kGphFormatRgb ? 0xFFFFFF : 0xFFFFFFFF), 10);
             for (const int64_t value : values) {
                 EXPECT_TRUE(value == kNone || (target == kGphFormatRgbAlpha && value >> 24 == 0) ||
                             (value & 0xFF) >= 254)
                     << std::hex << value;
             }
+        }
+        for (const gphFormatId target : {kGphFormatRgbAlpha, kGphFormatAlpha8}) {
+            const gphImageTransformedRef drawn = job.create(image, request(target));
+            const gphPlane_t& alpha = drawn->bitmap().plane(drawn->bitmap().format().alphaPlane());
+            double opaquePixels = 0;
+            for (ptrdiff_t y = 0; y < ptrdiff_t(alpha.height); ++y) {
+                const uint8_t* const row = alpha.rows().row(y);
+                opaquePixels += std::accumulate(row, row + alpha.width, 0) / 255.0;
+            }
+            EXPECT_NEAR(opaquePixels / (scale * scale), 9 * 9, 4);
         }
     }
 }
@@ -200,7 +214,7 @@ TEST(ImageTransform, ExtremeGeometryIsSafe) {
     for (const cfgResample method : {NearestNeighbor, Bilinear}) {
         job.setMethod(method);
         gphImageRequest_t sliver = job.request(image);
-        sliver.viewbox = {1.8f, 0.9f, 2, 1};
+        sliver.viewbox = {1.8f, 0.7f, 2, 1};
         EXPECT_EQ(job.draw(image, sliver).values, (Values{0x222222, 0x222222}));
 
         for (const cmnMatrix_t& matrix :

@@ -167,15 +167,21 @@ cmnRect_t gphResampleNeeds(const gphImagePlacement_t& placement, const gphOut& o
 }
 
 void gphHideClearColors(gphBitmap& source) {
-    const gphFormat_t& format = source.format();
-    const pixSurface_t color = source.plane(0).surface(format.planes[0]);
-    const pixSurface_t alpha = source.plane(format.alphaPlane()).surface(format.planes[format.alphaPlane()]);
+    const gphPlaneFormat_t& colorFormat = source.format().planes[0];
+    const uint32_t alphaPlane = source.format().alphaPlane();
+    const gphPlaneFormat_t& alphaFormat = source.format().planes[alphaPlane];
+    const pixSurface_t color = source.plane(0).surface(colorFormat);
+    const pixSurface_t alpha = source.plane(alphaPlane).surface(alphaFormat);
+    // Alpha can be the last channel of a plane of colours.
+    const auto alphaBits = int32_t(alphaFormat.bitsPerChannel());
+    const int32_t alphaStart = alphaFormat.bitsPerPixel - alphaBits;
+    const size_t colorBytes = size_t(alphaPlane == 0 ? alphaStart : colorFormat.bitsPerPixel) / 8;
     const auto width = int32_t(source.width()), height = int32_t(source.height());
     cmnSpend(cmnPrice::Byte, source.bounds().pixelCount());
 
     const auto isVisible = [&](int32_t x, int32_t y) {
         return x >= 0 && x < width && y >= 0 && y < height &&
-               pixField(ptrdiff_t(x) * alpha.bitsPerPixel, alpha.bitsPerPixel).load(alpha.row(y)) != 0;
+               pixField(ptrdiff_t(x) * alpha.bitsPerPixel + alphaStart, alphaBits).load(alpha.row(y)) != 0;
     };
     // On the smallest square around the pixel that has one.
     const auto nearestVisible = [&](int32_t x, int32_t y) -> std::optional<pixPoint_t> {
@@ -200,8 +206,9 @@ void gphHideClearColors(gphBitmap& source) {
                 continue;
             }
             if (const auto near = nearestVisible(x, y)) {
-                const size_t bytes = size_t(color.bitsPerPixel) / 8;
-                std::memcpy(color.row(y) + size_t(x) * bytes, color.row(near->y) + size_t(near->x) * bytes, bytes);
+                const size_t stride = size_t(color.bitsPerPixel) / 8;
+                std::memcpy(color.row(y) + size_t(x) * stride, color.row(near->y) + size_t(near->x) * stride,
+                            colorBytes);
             }
         }
     }
