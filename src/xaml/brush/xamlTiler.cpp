@@ -11,7 +11,9 @@ constexpr double kFarthestIndex = 1e12;
 // Rounding and margins move a tile's outline by less than this many pixels.
 constexpr double kOutlineSlack = 3;
 
-bool isSame(double a, double b) { return std::fabs(a - b) < FLT_EPSILON; }
+// Whether an edge that strays by so many pixels still follows its axis. Matrices for right angles often have rounding
+// errors.
+bool isUnseen(double drift) { return std::fabs(drift) < 1.0 / 32; }
 
 }  // namespace
 
@@ -21,6 +23,12 @@ double xamlTiler::Thickness(const cmnMatrix_t& matrix, const cmnRectF_t& tile) {
     const double thickness = area / std::max(std::hypot(double(matrix.m11), double(matrix.m12)) * width,
                                              std::hypot(double(matrix.m21), double(matrix.m22)) * height);
     return !tile.isEmpty() && matrix.isFinite() && std::isfinite(thickness) ? thickness : 0;
+}
+
+bool xamlTiler::IsUpright(const cmnMatrix_t& matrix, const cmnRectF_t& tile) {
+    const auto isAlongAnAxis = [](double x, double y) { return isUnseen(x) || isUnseen(y); };
+    return isAlongAnAxis(matrix.m11 * tile.width(), matrix.m12 * tile.width()) &&
+           isAlongAnAxis(matrix.m21 * tile.height(), matrix.m22 * tile.height());
 }
 
 xamlTiler::xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cmnRect_t& area, xamlTileMode mode)
@@ -34,8 +42,7 @@ xamlTiler::xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cm
     origin_ = {box.left, box.top};
     size_ = {std::fabs(alongX.x) + std::fabs(alongY.x), std::fabs(alongX.y) + std::fabs(alongY.y)};
     chooseOrder(alongX, alongY);
-    const auto isAlongAnAxis = [](Vector edge) { return isSame(edge.x, 0) || isSame(edge.y, 0); };
-    isUpright_ = isAlongAnAxis(alongX) && isAlongAnAxis(alongY);
+    isUpright_ = IsUpright(matrix, tile);
 
     const double determinant = outer_.step.x * inner_.step.y - outer_.step.y * inner_.step.x;
     outer_.dual = {inner_.step.y / determinant, -inner_.step.x / determinant};
@@ -50,7 +57,7 @@ xamlTiler::xamlTiler(const cmnMatrix_t& matrix, const cmnRectF_t& tile, const cm
 // Lines of tiles follow one of the two edges that leave the tile's top corner, and succeed each other rightwards.
 void xamlTiler::chooseOrder(Vector alongX, Vector alongY) {
     const auto leavingTop = [](Vector edge, bool isTileX) {
-        const bool backwards = isSame(edge.y, 0) ? edge.x < 0 : edge.y < 0;
+        const bool backwards = isUnseen(edge.y) ? edge.x < 0 : edge.y < 0;
         return Axis{.isTileX = isTileX, .step = backwards ? Vector{-edge.x, -edge.y} : edge, .dual = {}};
     };
     const auto reversed = [](Axis axis) {
@@ -65,7 +72,7 @@ void xamlTiler::chooseOrder(Vector alongX, Vector alongY) {
     if (right.step.x <= 0) {
         inner_ = right;
         outer_ = reversed(left);
-    } else if (left.step.x > 0 && !isSame(left.step.x, 0)) {
+    } else if (left.step.x > 0 && !isUnseen(left.step.x)) {
         inner_ = reversed(left);
         outer_ = right;
     } else if (left.step.y >= 1 || -left.step.x <= left.step.y) {

@@ -37,6 +37,9 @@ public:
     // The distance between the two long sides of a tile on the device; 0 when there is no lattice.
     static double Thickness(const cmnMatrix_t& matrix, const cmnRectF_t& tile);
 
+    // Whether the tile's edges follow the axes of the device, as far as one can see.
+    static bool IsUpright(const cmnMatrix_t& matrix, const cmnRectF_t& tile);
+
     // Upright tiles share the pixels out between them. Others may overlap, and come with the Viewport's own first.
     bool isUpright() const { return isUpright_; }
 

@@ -68,24 +68,14 @@ cmnRectF_t xamlVisualBrush::averagingRectUnder(const cmnMatrix_t& toDevice) {
     return toDevice.invert().transformRect(cmnRectF_t::from(kAveragingRect));
 }
 
-// Less than half a degree still takes a long edge into other pixels.
-bool xamlVisualBrush::hasUprightTiles() const {
-    constexpr float kUnseenDrift = 1.0f / 16;
-    const cmnMatrix_t device = deviceTransform();
-    const auto drift = [&](cmnPoint_t edge) {
-        const cmnPoint_t v = device.transformVector(edge);
-        return std::min(std::fabs(v.x), std::fabs(v.y));
-    };
-    return isAxisAligned(device) && drift({viewport_.width(), 0}) + drift({0, viewport_.height()}) < kUnseenDrift;
-}
-
 // From the Viewbox to a Viewport that has grown to whole device pixels, so that neighbouring tiles leave no gap.
 cmnMatrix_t xamlVisualBrush::tileTransform() const {
     const cmnMatrix_t device = deviceTransform();
     const cmnRectF_t box = deviceBox();
     const bool aligned = hasUprightTiles();
-    // An upright tile of whole pixels needs no growth, and leaves its edges where they are.
-    const auto grown = [&](float size) { return aligned ? std::ceil(size) : std::floor(size + 2); };
+    // An upright tile of whole pixels, but for rounding errors, needs no growth, and leaves its edges where they are.
+    constexpr float kRounding = 1e-3f;
+    const auto grown = [&](float size) { return aligned ? std::ceil(size - kRounding) : std::floor(size + 2); };
     cmnPoint_t growth{grown(box.width()) / box.width(), grown(box.height()) / box.height()};
 
     // A slanted tile grows about its centre, an upright one away from the corner that is top-left on the device.

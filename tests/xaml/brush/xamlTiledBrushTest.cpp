@@ -175,6 +175,18 @@ TEST_P(xamlTiledBrushes, LeaveNoGapsAtAnyAngle) {
     }
 }
 
+TEST_P(xamlTiledBrushes, AreUprightInSpiteOfRoundingErrors) {
+    for (const auto& [exact, computed] : {std::pair("0,1,-1,0,48,0", "-4.37114E-08,1,-1,-4.37114E-08,48,0"),
+                                          {"-1,0,0,-1,48,48", "-1,8.74228E-08,-8.74228E-08,-1,48,48"}}) {
+        const auto turned = [&](const char* matrix) {
+            return page.draw(filled(quarters(
+                GetParam(),
+                cmnFormat(R"(Viewbox="0,0,16,16" Viewport="0,0,48,48" TileMode="Tile" Transform="%s")", matrix))));
+        };
+        EXPECT_EQ(turned(computed), turned(exact)) << exact;
+    }
+}
+
 TEST_P(xamlTiledBrushes, StayInsideTheShapeAndItsClip) {
     const char* clip = R"(Clip="M0,0 L64,10 L30,64 Z")";
     const std::string shape = "M3,60 L33,1 L62,50 Z";
