@@ -26,6 +26,21 @@ Sample averageChannel(pixConstRows_t rows, const cmnRect_t& rect, uint32_t chann
     return cmnSaturate<Sample>(total);
 }
 
+// The same for an image with alpha, where a pixel counts by how much of it shows.
+template <class Sample>
+Sample averageVisible(const gphBitmap& bitmap, const cmnRect_t& rect, uint32_t channel, uint32_t channels) {
+    double total = 0, weight = 0;
+    for (int32_t y = rect.top; y < rect.bottom; ++y) {
+        const uint8_t *const colors = bitmap.plane(0).rows().row(y), *const alphas = bitmap.plane(1).rows().row(y);
+        for (ptrdiff_t x = rect.left; x < rect.right; ++x) {
+            const double alpha = pixLoad<Sample>(alphas, x);
+            total += alpha * pixLoad<Sample>(colors, x * channels + channel);
+            weight += alpha;
+        }
+    }
+    return Sample(weight > 0 ? total / weight : 0);
+}
+
 // Of a bitmap whose colour and alpha planes both have samples of this type.
 template <class Sample>
 cmnColor_t avgChannels(const gphBitmap& bitmap, const cmnRect_t& rect) {
@@ -34,8 +49,10 @@ cmnColor_t avgChannels(const gphBitmap& bitmap, const cmnRect_t& rect) {
     cmnColor_t color = format.colorLayout();
     for (uint32_t c = 0; c < format.channels; ++c) {
         pixStore<Sample>(color.u8, c,
-                         averageChannel<Sample>(bitmap.plane(0).rows(), rect, c, format.channels,
-                                                [factor = 1 / rowCount](float mean) { return mean * factor; }));
+                         bitmap.format().hasAlpha()
+                             ? averageVisible<Sample>(bitmap, rect, c, format.channels)
+                             : averageChannel<Sample>(bitmap.plane(0).rows(), rect, c, format.channels,
+                                                      [factor = 1 / rowCount](float mean) { return mean * factor; }));
     }
     if (bitmap.format().hasAlpha()) {
         constexpr float kUnit = sizeof(Sample) == 1 ? 0.003921569f : 1.5259022e-5f;

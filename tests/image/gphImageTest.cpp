@@ -213,7 +213,7 @@ TEST(GphImage, AverageColour) {
         {testPng{gray}.bytes(), {1, 0, 5, 2}, 10, 0.5f},
         {testPng{gray}.bytes(), {2.8f, 1.8f, 2.9f, 1.9f}, 12, 1},
         {testPng{gray}.bytes(), {7, 7, 9, 9}, 12, 0},
-        {keyed.bytes(), {0, 0, 4, 1}, 125, 191 / 255.0f},
+        {keyed.bytes(), {0, 0, 4, 1}, 100, 191 / 255.0f},  // of what shows
         {testTiff{{1, 1, 4, 8, {0x40, 0, 0, 0x80}}, 2, 1, 1, {1}}.bytes(), {0, 0, 1, 1}, 127, 128 / 255.0f},
         {testWmp{{1, 1, 6, 8, {9, 8, 7, 6, 5, 4}}, 0x23}.bytes(), {0, 0, 1, 1}, 9, 1},
     };
