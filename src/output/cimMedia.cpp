@@ -41,7 +41,7 @@ bool isValid(const VnoRasterPlane_t& plane, const gphMediaFormat_t& media) {
 }
 
 bool isValid(const VnoRasterFormat_t& format, const gphMediaFormat_t& media) {
-    return format.planeCount >= 1 && format.planeCount <= VNO_MAX_PLANES && format.bitsPerPixel <= 48 &&
+    return format.planeCount >= 1 && format.planeCount <= VNO_MAX_PLANES &&
            std::all_of(format.planes, format.planes + format.planeCount,
                        [&](const VnoRasterPlane_t& plane) { return isValid(plane, media); });
 }

@@ -47,13 +47,16 @@ private:
     std::optional<cmnStringA> text_;
 };
 
+constexpr uint32_t kMaxPixelBits = 48;
+
 // The renderer fills the channels of the format's colour space and no others. Only the module knows a space without a
 // name; it gets 24-bit RGB unless it converts images itself.
 bool isDrawable(const VnoRasterFormat_t& format, const VnoModuleTable& table) {
     const bool wide = format.flags & VNO_FORMAT_16BIT, gray = format.flags & VNO_FORMAT_SGRAY;
     const bool rgb = format.flags & (VNO_FORMAT_SRGB | VNO_FORMAT_SBGR);
     const bool converts = table.imageConvert || table.imageConvertCmm;
-    return (!wide || (table.colorConvertCmm && table.textureColorEx && table.textureImageEx)) &&
+    return format.bitsPerPixel <= kMaxPixelBits &&
+           (!wide || (table.colorConvertCmm && table.textureColorEx && table.textureImageEx)) &&
            ((converts && !rgb && !gray) || format.bitsPerPixel == (gray && !rgb ? 1u : 3u) * (wide ? 16 : 8));
 }
 
@@ -260,18 +263,19 @@ bool cimOut::negotiateMedia(uint32_t code, VnoMediaRequest_t request, const xpsP
     } else if (!mapModuleStatus(status)) {
         return false;
     }
-    const auto media = cimMediaFormat(request, answer, page, ticket);
-    if (!media) {
-        return fail(gphOutError::Unspecified);
-    }
     for (const auto& [present, format] :
          {std::pair(VNO_MEDIA_FORMAT1, &answer.format1), std::pair(VNO_MEDIA_FORMAT2, &answer.format2)}) {
         if (answer.flags & present && !isDrawable(*format, table())) {
             cmnErrorLog::Record(cmnErrorCategory::Filter, cmnErrorCode::Unsupported, "cimOut::mediaQuery",
-                                "The output module asks for a raster format that cannot be drawn; flags: %u, bpp: %u",
-                                format->flags, format->bitsPerPixel);
+                                "The output module asks for a raster format that cannot be drawn; flags: %u, bpp: %u, "
+                                "max: %u",
+                                format->flags, format->bitsPerPixel, kMaxPixelBits);
             return fail(gphOutError::Unspecified);
         }
+    }
+    const auto media = cimMediaFormat(request, answer, page, ticket);
+    if (!media) {
+        return fail(gphOutError::Unspecified);
     }
     media_ = *media;
     return succeed();

@@ -295,7 +295,6 @@ TEST(cimSheet, AnUnusableMediaAnswerIsRefused) {
         [](Media& m) { m.flags = 0; },
         [](Media& m) { m.flags |= VNO_MEDIA_FORMAT2; },
         [](Media& m) { m.format1.planeCount = 9; },
-        [](Media& m) { m.format1.bitsPerPixel = 64; },
         [](Media& m) { m.format1.flags |= VNO_FORMAT_16BIT; },
         [](Media& m) { m.format1.planes[0].bitsPerSample = 12; },
         [](Media& m) { m.format1.planes[0].resolutionX = -1; },
@@ -309,15 +308,27 @@ TEST(cimSheet, AnUnusableMediaAnswerIsRefused) {
 }
 
 TEST(cimSheet, ARasterFormatThatCannotBeDrawnIsRefusedByName) {
-    for (const auto& [flags, bitsPerPixel] : {std::pair(VNO_FORMAT_SBGR, 32u), std::pair(VNO_FORMAT_SGRAY, 24u),
-                                              std::pair(VNO_FORMAT_SRGB | VNO_FORMAT_16BIT, 48u), std::pair(0u, 32u)}) {
+    const struct {
+        uint32_t flags, bitsPerPixel;
+        bool convertsImages = false;
+    } cases[] = {{VNO_FORMAT_SBGR, 32},
+                 {VNO_FORMAT_SGRAY, 24},
+                 {VNO_FORMAT_SRGB | VNO_FORMAT_16BIT, 48},
+                 {0, 32},
+                 {0, 64, true}};
+    for (const auto& c : cases) {
         testPrint print;
         print.module.media = [&](VnoMediaFormat_t& media) {
-            media.format1 = testRasterFormat(1, flags, bitsPerPixel, 1, uint8_t(bitsPerPixel));
+            media.format1 = testRasterFormat(1, c.flags, c.bitsPerPixel, 1, 8);
         };
+        if (c.convertsImages) {
+            print.module.customize = [](VnoModuleTable& table) {
+                table.imageConvert = [](void*, uint8_t, const VnoBand_t*, VnoBand_t*) { return VNO_ERR_SUCCESS; };
+            };
+        }
         EXPECT_FALSE(print.run(testJob("x")));
-        EXPECT_THAT(print.log, HasSubstr(cmnFormat("a raster format that cannot be drawn; flags: %u, bpp: %u", flags,
-                                                   bitsPerPixel)));
+        EXPECT_THAT(print.log, HasSubstr(cmnFormat("a raster format that cannot be drawn; flags: %u, bpp: %u, max: 48",
+                                                   c.flags, c.bitsPerPixel)));
     }
 }
 
