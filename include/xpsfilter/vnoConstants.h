@@ -17,7 +17,8 @@
 #define VNO_ERR_CANCEL (-12)  /* cancels the job */
 #define VNO_ERR_REDRIVE (-13) /* at the end of a sheet, a document or the job: run the whole job again */
 
-/* Queries: input -> output; the answer assumed when the module does not know the query. */
+/* Queries: input -> output; the answer assumed when the module does not know the query. One that has a capability or an
+ * option of its own is asked only with that. */
 #define VNO_QUERY_CAPS 1u                 /* -> u32 VNO_CAPS_; 0 */
 #define VNO_QUERY_BAND_SIZE_MAX 2u        /* -> u32 bytes that one band may take; 0, no limit */
 #define VNO_QUERY_TRANSPARENCY_MODE 3u    /* never asked */
@@ -34,18 +35,19 @@
 #define VNO_QUERY_SIDE_ORDER 14u          /* VnoSideOrder_t -> VnoSideOrder_t; the order unchanged */
 #define VNO_QUERY_SIDE_MEDIA_OVERRIDE 15u /* as MEDIA_FORMAT, before each side */
 #define VNO_QUERY_PROFILE_COMPATIBLE 16u  /* a profile's bytes -> nothing: SUCCESS says yes; no */
-#define VNO_QUERY_TRACE_LEVEL 17u         /* -> u32, asked with VNO_OPTION_TRACE_LEVEL; 0xAA03A8 */
+#define VNO_QUERY_TRACE_LEVEL 17u         /* -> u32; 0xAA03A8 */
 
+/* The guide "Writing an output module" says what those without a comment do, and which others they need. */
 #define VNO_CAPS_TRIM_BAND_TO_CONTENT 0x1u
-#define VNO_CAPS_REPEAT_SHEET 0x2u    /* the module makes the copies of a sheet */
-#define VNO_CAPS_REPEAT_DOC 0x4u      /* the module makes the collated copies of a document */
-#define VNO_CAPS_OPT_GRAY 0x8u        /* sides without colour may come in format 2 */
-#define VNO_CAPS_HETERO_BANDING 0x10u /* the bands of one side may come in either format */
-#define VNO_CAPS_BAND_SKIP 0x20u      /* bands without content may be left out */
-#define VNO_CAPS_OPT_BW 0x40u         /* black-and-white sides may come in format 2 */
+#define VNO_CAPS_REPEAT_SHEET 0x2u
+#define VNO_CAPS_REPEAT_DOC 0x4u
+#define VNO_CAPS_OPT_GRAY 0x8u
+#define VNO_CAPS_HETERO_BANDING 0x10u
+#define VNO_CAPS_BAND_SKIP 0x20u
+#define VNO_CAPS_OPT_BW 0x40u
 #define VNO_CAPS_TRIM_SIDE_TO_CONTENT 0x80u
 #define VNO_CAPS_TRIM_SIDE_TO_PRINTABLE 0x100u
-#define VNO_CAPS_MANUAL_DUPLEX 0x200u
+#define VNO_CAPS_MANUAL_DUPLEX 0x200u /* a document's fronts come first, and then its backs */
 #define VNO_CAPS_TRIM_LEFT 0x400u
 #define VNO_CAPS_TRIM_RIGHT 0x800u
 #define VNO_CAPS_TRIM_TOP 0x1000u
@@ -53,9 +55,9 @@
 #define VNO_CAPS_TRIM_ALIGN 0x4000u
 #define VNO_CAPS_BAND_HEIGHT 0x8000u
 #define VNO_CAPS_TRIM_OVERRIDE 0x10000u
-#define VNO_CAPS_ORIENTED_MEDIA 0x20000u /* the media size is requested in the page's own orientation */
+#define VNO_CAPS_ORIENTED_MEDIA 0x20000u
 #define VNO_CAPS_SMART_COLLATE 0x40000u
-#define VNO_CAPS_PAGE_ACCOUNTING 0x80000u
+#define VNO_CAPS_PAGE_ACCOUNTING 0x80000u /* changes nothing */
 
 #define VNO_OPTION_BRUSH_SCALE 0x1u
 #define VNO_OPTION_IMAGE_HINTS 0x2u
@@ -99,8 +101,11 @@
 
 /* VnoPlane_t.flags. In a texture, IMMEDIATE, WHITENESS, BLACKNESS and ERASURE count in this order.
  *
- * STATIC_MEM: the memory stays the module's. A tile (a colour's plane, or one with COLOR) of less than 8 bits must then
- * be in native 32-bit words, the leftmost pixel highest: on a little-endian machine, four bytes back to front. */
+ * A tile (a colour's plane, or one with COLOR) repeats in planes of less than 8 bits. In deeper ones its first sample
+ * counts.
+ *
+ * STATIC_MEM: the memory stays the module's. A tile of less than 8 bits must then be in native 32-bit words, the
+ * leftmost pixel highest: on a little-endian machine, four bytes back to front. */
 #define VNO_PLANE_IMMEDIATE 0x1u /* the value is in the record */
 #define VNO_PLANE_STATIC_MEM 0x2u
 #define VNO_PLANE_WHITENESS 0x4u /* white throughout */
@@ -110,7 +115,7 @@
 #define VNO_PLANE_16BIT 0x40u
 #define VNO_PLANE_REVERSE 0x80u /* channels in reversed order */
 #define VNO_PLANE_TAG 0x100u
-#define VNO_PLANE_COLOR 0x200u /* the memory is a tile that repeats */
+#define VNO_PLANE_COLOR 0x200u /* the memory is a tile */
 
 /* VnoRasterFormat_t.flags. A composite pixel with none of the three colour spaces is in the device's own. */
 #define VNO_FORMAT_WHITE_HI 0x1u /* all bits set is white, also in planes without a flag of their own */

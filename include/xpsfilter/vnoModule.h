@@ -1,24 +1,8 @@
 /* The interface of an output module: a shared library that turns the filter's bands into a printer's data stream.
  *
  * A module exports VnoDeinitialize and one of the two initialise entries, and fills those entries of the table that it
- * wants. The filter has a default or an emulation for the others, except that any format but one plane of 24-bit RGB
- * needs the texture entries, and colours of the device's own need the converting ones. A run of a job looks like this:
- *
- *   initialise; queries OPTIONS, CAPS
- *   jobBegin; query CAPS
- *     documentBegin; queries CAPS, OPTIONS, BAND_SIZE_MAX, OVERSTRIKE_PCT and what those call for
- *       query MEDIA_FORMAT; sheetBegin (or sheetBlank alone)
- *         query BAND_SIZE_MAX and what the options call for
- *         sideBegin, band..., sideEnd (or sideBlank alone)
- *       sheetEnd
- *     documentEnd
- *   jobEnd (VNO_ERR_REDRIVE starts again at jobBegin)
- *   end, only after a job that has failed or been cancelled, be it in the middle of a side
- *   VnoDeinitialize
- *
- * Colour, texture, profile and band-memory entries come at any time inside a job. Everything is called on the job's
- * thread, except that with asynchronous banding `band` and `bandFree` run on a worker thread beside it. Two jobs may
- * run at once, so a module keeps its state in its context. */
+ * wants. The guide "Writing an output module" says which ones a raster format needs, and when and on which thread they
+ * are called. */
 #pragma once
 
 #include <xpsfilter/vnoRecords.h>

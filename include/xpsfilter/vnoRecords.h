@@ -45,7 +45,7 @@ static inline uint8_t* VnoPlaneImmediate(VnoPlane_t* plane) { return (uint8_t*)p
 
 /* A band of a side, or an image. */
 typedef struct VnoBand_t {
-    uint32_t format; /* VnoRasterFormat_t.value; for imageConvertCmm the image's colour space code */
+    uint32_t format; /* VnoRasterFormat_t.value; for imageConvertCmm the number of the image's profile */
     int32_t x, y;
     uint32_t width, height;
     uint32_t planeCount;
