@@ -121,7 +121,7 @@ VNX_CHECK_OFFSET(VnoDocument_t, ticket, 56);
 typedef struct VnoSheet_t {
     uint32_t reserved;
     VnoResolution_t resolution;
-    uint32_t mediaWidth, mediaHeight;
+    uint32_t mediaWidth, mediaHeight; /* of whole pixels: a Letter sheet is 8502 wide at 203 dpi */
     uint16_t inputBin;
     const char* mediaType;
     uint32_t duplex; /* VNO_DUPLEX_ */
