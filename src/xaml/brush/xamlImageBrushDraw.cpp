@@ -111,13 +111,13 @@ private:
         return image;
     }
 
-    // An upright tile may have to reach one pixel further than its own size, rounded. No tile gets a margin where the
+    // Rounding can leave a tile's image a pixel short of the tile on any side. An upright tile gets no margin where the
     // image ends before the Viewbox does.
     xamlTileMargins_t tileMargins(const xamlTiler& tiler) const {
+        xamlTileMargins_t margins{1, 1, 1, 1};
         if (!tiler.isUpright()) {
-            return {1, 1, 1, 1};
+            return margins;
         }
-        xamlTileMargins_t margins{0, 0, 1, 1};
         cmnRectF_t whole, covered;
         image_.loadDim(brush_.viewbox_, whole, covered);
         // Files round their resolution, so that a Viewbox of the whole image can pass it by a fraction of a pixel.

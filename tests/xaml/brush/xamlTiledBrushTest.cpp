@@ -342,8 +342,11 @@ TEST(xamlImageBrush, ATurnedPictureShowsNothingOfItsOppositeEdges) {
 // Files round their resolution, so that a Viewbox of the whole image is often larger than the image.
 TEST(xamlImageBrush, LeavesNoGapsWhenTheViewboxPassesTheImageByAHair) {
     Page page;
-    const std::string brush = imageBrush(R"(Viewbox="0,0,16.002,16.002" Viewport="0,0,10.3,10.6" TileMode="Tile")");
-    EXPECT_EQ(page.draw(filled(brush)).count(kWhite), 0u);
+    for (const char* tiles :
+         {R"(Viewport="0,0,10.3,10.6" TileMode="Tile")", R"(Viewport="0,0,10.4995,10.4995" TileMode="FlipXY")"}) {
+        const std::string brush = imageBrush(std::string(R"(Viewbox="0,0,16.002,16.002" )") + tiles);
+        EXPECT_EQ(page.draw(filled(brush)).count(kWhite), 0u) << tiles;
+    }
 }
 
 TEST(xamlVisualBrush, ShowsNoInkFromOutsideTheViewbox) {
