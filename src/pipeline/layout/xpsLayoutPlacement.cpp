@@ -63,14 +63,13 @@ bool changesSides(const ptBinding& binding, const ptTicket& ticket, cfgOrientati
     return upright == aboutUpright;
 }
 
-// Whether a side may come to lie upside down or mirrored on the sheet, whose margins stay where they are. Which backs
-// do depends on the feed, and that the output module chooses only when the sheet begins. The fold of a booklet has to
-// be in the middle either way.
+// Whether a side may come to lie upside down on the sheet, whose margins stay where they are. Which backs do depends on
+// the feed, and that the output module chooses only when the sheet begins. The fold of a booklet has to be in the
+// middle either way.
 bool mayLieTurned(const ptTicket* ticket, cfgOrientation orientation) {
     return ticket &&
            (ticket->isDuplex() || ticket->isDocumentBooklet() || ticket->isPageRotate180() ||
-            ticket->getPageMirrorImage() != ptMirror::None || orientation == cfgOrientation::ReversePortrait ||
-            orientation == cfgOrientation::ReverseLandscape);
+            orientation == cfgOrientation::ReversePortrait || orientation == cfgOrientation::ReverseLandscape);
 }
 
 // Sheets along each side; 0 for a count that is no poster.
@@ -91,7 +90,13 @@ cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoin
     const bool borderless = obeysBorderless && ticket && ticket->isPageBorderless();
     const cmnRectF_t area = settings.paperMargins(size, orientation, true, borderless);
     const cmnPoint_t sheet = cfgIsLandscape(orientation) ? cmnPoint_t{size.y, size.x} : size;
-    const cmnRectF_t safe = mayLieTurned(ticket, orientation) ? area.intersected(cfgHalfTurnArea(area, sheet)) : area;
+    // A half turn swaps both pairs of edges, a mirror one.
+    const cmnRectF_t turned = area.intersected(cfgHalfTurnArea(area, sheet));
+    const bool mayTurn = mayLieTurned(ticket, orientation);
+    const ptMirror mirror = ticket ? ticket->getPageMirrorImage() : ptMirror::None;
+    const cmnRectF_t& across = mayTurn || mirror == ptMirror::Width ? turned : area;
+    const cmnRectF_t& along = mayTurn || mirror == ptMirror::Height ? turned : area;
+    const cmnRectF_t safe{across.left, along.top, across.right, along.bottom};
     const ptBinding* binding = ticket ? ticket->getBinding() : nullptr;
     if (!binding) {
         return safe;
@@ -99,8 +104,9 @@ cmnRectF_t xpsSheetArea(const cfgBase& settings, const ptTicket* ticket, cmnPoin
     const cmnRectF_t free = binding->applyGutter(settings, size, orientation, false, true, borderless);
     const cmnPoint_t gutter{area.width() - free.width(), area.height() - free.height()};
     // A mirror image starts from the other edge.
-    const ptMirror mirror = settings.featureMirrorImage() ? ticket->getPageMirrorImage() : ptMirror::None;
-    const cmnPoint_t start{mirror == ptMirror::Width ? gutter.x : 0, mirror == ptMirror::Height ? gutter.y : 0};
+    const bool mirrors = settings.featureMirrorImage();
+    const cmnPoint_t start{mirrors && mirror == ptMirror::Width ? gutter.x : 0,
+                           mirrors && mirror == ptMirror::Height ? gutter.y : 0};
     return {safe.left + start.x, safe.top + start.y, safe.right - gutter.x + start.x, safe.bottom - gutter.y + start.y};
 }
 
