@@ -69,8 +69,9 @@ void xpsDocumentRun::copiesDivide(uint32_t jobCopies) {
     const ptTicket* ticket = context_.ticket;
     const uint32_t stated = ticket ? ticket->getDocumentCopyCount() : 1;
     const uint32_t total = xpsCopyProduct(stated, jobCopies);
+    const bool collated = ticket && ticket->isDocumentCollate();
     uint32_t onDevice = 1;
-    if (ticket && ticket->isDocumentCollate()) {
+    if (collated) {
         (settings.featureDocCollate() ? copies_.passes : onDevice) = total;
     } else {
         (settings.featureDocCopyCount() ? copies_.uncollated : onDevice) = total;
@@ -78,9 +79,16 @@ void xpsDocumentRun::copiesDivide(uint32_t jobCopies) {
     if (onDevice <= 1 && onDevice == stated) {
         return;
     }
+    const auto state = [&](ptTicket& derived) {
+        derived.setDocumentCopyCount(onDevice);
+        // The job's choice holds, but may have been withheld.
+        if (onDevice > 1 && !settings.featureDocCollate()) {
+            derived.setDocumentCollate(collated);
+        }
+    };
     // The device ticket is shared by all documents with this ticket, and merged ones are cached: it stays as it is.
-    deviceTicket_ = context_.package.ticketDerive(deviceTicket_, cmnFormat("document copies %u", onDevice),
-                                                  [&](ptTicket& derived) { derived.setDocumentCopyCount(onDevice); });
+    deviceTicket_ =
+        context_.package.ticketDerive(deviceTicket_, cmnFormat("document copies %u %u", onDevice, collated), state);
 }
 
 bool xpsDocumentRun::pagesSelect() {

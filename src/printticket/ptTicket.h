@@ -97,8 +97,10 @@ public:
 
     // A switch that is absent is off.
     bool isDocumentBooklet() const;
-    // A collated job has collated documents.
-    bool isDocumentCollate() const { return isJobCollate() || _choice(ptFeatureId::DocumentCollate); }
+    // The job's choice comes before the document's.
+    bool isDocumentCollate() const {
+        return feature(ptFeatureId::JobCollateAllDocuments) ? isJobCollate() : _choice(ptFeatureId::DocumentCollate);
+    }
     bool isJobCollate() const { return _choice(ptFeatureId::JobCollateAllDocuments); }
     bool isJobPageOrderReverse() const { return _choice(ptFeatureId::JobPageOrder); }
     bool isPageBlackText() const { return _choice(ptFeatureId::PageBlackText); }
@@ -147,9 +149,12 @@ public:
     void setJobCopyCount(uint32_t count) { _copyCountSet(ptFeatureId::JobCopiesAllDocuments, count); }
     void setDocumentCopyCount(uint32_t count) { _copyCountSet(ptFeatureId::DocumentCopiesAllPages, count); }
     void setPageCopyCount(uint32_t count) { _copyCountSet(ptFeatureId::PageCopies, count); }
-    void setPageOrientation(cfgOrientation orientation);
+    void setPageOrientation(cfgOrientation orientation) {
+        _choiceSet(ptFeatureId::PageOrientation, uint32_t(orientation));
+    }
     // Off is stated too, for a parent ticket may have it on.
-    void setPageForceFrontSide(bool on);
+    void setPageForceFrontSide(bool on) { _choiceSet(ptFeatureId::PageForceFrontSide, on); }
+    void setDocumentCollate(bool on) { _choiceSet(ptFeatureId::DocumentCollate, on); }
     // Null removes the feature. The first throws ptException when this ticket has a parameter of the size's under
     // another type.
     void setPageMediaSize(const ptMediaSize* size);
@@ -177,6 +182,7 @@ private:
     template <class Media>
     void _mediaSet(ptFeatureId id, const Media* media);
     uint32_t _choice(ptFeatureId id) const;
+    void _choiceSet(ptFeatureId id, uint32_t value);
     uint32_t _copyCount(ptFeatureId id) const;
     void _copyCountSet(ptFeatureId id, uint32_t count);
     const cmnString* _text(ptNodeType kind, ptKey name) const;

@@ -151,14 +151,9 @@ void ptTicket::_clear(ptFeatureId id) {
     _slot(id).reset();
 }
 
-void ptTicket::setPageOrientation(cfgOrientation orientation) {
-    _clear(PageOrientation);
-    _slot(PageOrientation) = std::make_unique<ptChoice>(PageOrientation, uint32_t(orientation));
-}
-
-void ptTicket::setPageForceFrontSide(bool on) {
-    _clear(PageForceFrontSide);
-    _slot(PageForceFrontSide) = std::make_unique<ptChoice>(PageForceFrontSide, on);
+void ptTicket::_choiceSet(ptFeatureId id, uint32_t value) {
+    _clear(id);
+    _slot(id) = std::make_unique<ptChoice>(id, value);
 }
 
 template <class Media>

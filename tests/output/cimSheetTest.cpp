@@ -105,6 +105,19 @@ TEST(cimSheet, CopiesKeepTheirOrderWhoeverMakesThem) {
     }
 }
 
+TEST(cimSheet, ADeviceThatRepeatsDocumentsIsToldTheCollationThatHolds) {
+    testPrint print;
+    print.module.caps = VNO_CAPS_REPEAT_DOC;
+    print.module.options = VNO_OPTION_PRINT_TICKETS;
+    print.settings.featureJobCollate = true;
+    ASSERT_TRUE(print.run(numberedJob(2, testParameter("psk:DocumentCopiesAllPages", 2) +
+                                             testFeature("psk:JobCollateAllDocuments", "psk:Collated") +
+                                             testFeature("psk:DocumentCollate", "psk:Uncollated"))))
+        << print.log;
+    EXPECT_EQ(print.module.texts["doc.copies"], "2");
+    EXPECT_THAT(print.module.texts["doc.ticket"], AllOf(HasSubstr("psk:Collated"), Not(HasSubstr("psk:Uncollated"))));
+}
+
 TEST(cimSheet, BlankSidesKeepLaterPagesOnTheirFaces) {
     const struct {
         const char* pages;

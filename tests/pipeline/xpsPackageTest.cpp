@@ -71,6 +71,11 @@ TEST(xpsPackage, SharesCopiesOutBetweenItselfAndTheDevice) {
         {documentTwice + documentCollated, {2, 1}, allButPages, true, "{ ( 1 2 ) ( 1 2 ) ( 3x2 ) }"},
         {documentTwice + documentCollated, {2}, allButDocCollate, false, "{ (x2 1 2 ) }"},
         {documentTwice + jobCollated, {2, 1}, copyFeaturesOn, false, "{ ( 1 2 ) ( 1 2 ) ( 3 ) ( 3 ) }"},
+        {documentTwice + documentCollated + testFeature("psk:JobCollateAllDocuments", "psk:Uncollated"),
+         {2},
+         copyFeaturesOn,
+         false,
+         "{ ( 1 1 2 2 ) }"},
         {jobTwice + jobCollated, {1}, copyFeaturesOn, true, "{ ( 1 1 ) }"},
         {jobTwice + jobCollated, {2}, copyFeaturesOn, true, "{ ( 1 2 ) ( 1 2 ) }"},
         {documentTwice + documentCollated + testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge") +
