@@ -60,9 +60,6 @@ xpsLayoutInterleave::xpsLayoutInterleave(const xpsLayoutContext_t& context, cons
       media_(interleaves.media()) {}
 
 bool xpsLayoutInterleave::pagePush(std::unique_ptr<xpsPage> page) {
-    if (page->hasMark(xpsPageMark::FrontCover | xpsPageMark::BackCover)) {
-        return sheetEmit() && passOn(std::move(page));
-    }
     sheet_.push_back(std::move(page));
     return (xpsIsDuplex(context()) && sheet_.size() == 1) || sheetEmit();
 }
@@ -70,6 +67,10 @@ bool xpsLayoutInterleave::pagePush(std::unique_ptr<xpsPage> page) {
 bool xpsLayoutInterleave::sheetEmit() {
     if (sheet_.empty()) {
         return true;
+    }
+    // A blank side that only fills a cover's sheet need not be marked itself.
+    if (std::ranges::any_of(sheet_, [](const auto& side) { return side->isCover(); })) {
+        return passOn(sheet_);
     }
     const auto ticketsOf = [&](const xpsPage& page) {
         // A copy needs paper of its original's size.

@@ -10,7 +10,8 @@ bool forcesFront(const ptTicket* ticket) { return ticket && ticket->isPageForceF
 
 bool xpsLayoutDuplex::pagePush(std::unique_ptr<xpsPage> page) {
     const ptTicket* ticket = effectiveTicket(*page);
-    if (front_ && !forcesFront(ticket) && page->mediaMatches(ticket, front_->pageSize(frontTicket_), frontTicket_)) {
+    if (front_ && !forcesFront(ticket) && page->isCover() == front_->isCover() &&
+        page->mediaMatches(ticket, front_->pageSize(frontTicket_), frontTicket_)) {
         return sheetEmit(std::move(page));
     }
     if (front_ && !sheetEmit()) {

@@ -37,6 +37,7 @@ public:
     bool hasMark(cmnFlags<xpsPageMark> anyOf) const { return marks_.has(anyOf); }
     void mark(cmnFlags<xpsPageMark> marks) { marks_.set(marks); }
     bool isBlank() const { return hasMark(xpsPageMark::Blank); }
+    bool isCover() const { return hasMark(xpsPageMark::FrontCover | xpsPageMark::BackCover); }
 
     // Reads the relationships and digests every part that they name.
     bool digest() override;

@@ -113,6 +113,7 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
     const std::string duplex = testFeature("psk:DocumentDuplex", "psk:TwoSidedLongEdge");
     const std::string reverse = testFeature("psk:JobPageOrder", "psk:Reverse");
     const std::string front = testFeature("psk:PageForceFrontSide", "psk:ForceFrontSide");
+    const std::string a5 = testFeature("psk:PageMediaSize", "psk:ISOA5");
     const auto poster = [](int count) {
         return testFeature("psk:PagePoster", "", testScored("psk:SheetsPerPage", count));
     };
@@ -163,6 +164,19 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"blank interleaves, duplex", 2, sheets("Interleaves", "BlankInterleaves") + duplex,
          "1 2 _I!/Card#2 _I/Card#2"},
         {"copies, duplex", 2, sheets("Interleaves", "DuplicateInterleaves") + duplex, "1I!/Card#2 2I/Card#2 1 2"},
+        {"interleaves after a cover of two sizes",
+         4,
+         sheets("Interleaves", "BlankInterleaves") + sheets("CoverFront", "PrintBoth") + duplex,
+         "1F!/Card#2 _/Card#2 2F/Card#2 _/Card#2 3 4 _I!/Card#2 _I/Card#2",
+         kOrdinary,
+         {{2, a5}}},
+        {"a cover of two sizes on the document's own paper",
+         3,
+         exception("MediaException1", "zel:NotSpecifiedPages", "9", testMediaAndBin("psk:Card", 2)) +
+             sheets("CoverFront", "PrintBoth") + duplex,
+         "1F!/Card#2 _/Card#2 2F/Card#2 _/Card#2 3/Card#2 _/Card#2",
+         kOrdinary,
+         {{2, a5}, {3, a5}}},
         {"covers are not interleaved", 2,
          sheets("Interleaves", "DuplicateInterleaves") + sheets("CoverFront", "PrintFront"), "1F!/Card#2 2I!/Card#2 2"},
 
