@@ -46,7 +46,7 @@ bool xpsLayoutDuplex::sheetEmit(std::unique_ptr<xpsPage> back) {
 }
 
 bool xpsLayoutManualDuplex::pagePush(std::unique_ptr<xpsPage> page) {
-    if (std::exchange(atBack_, !atBack_)) {
+    if (!page->hasMark(xpsPageMark::LoneFront) && std::exchange(atBack_, !atBack_)) {
         backs_.push_back(std::move(page));
     } else if (context().consumer.manualDuplexRevFronts()) {
         fronts_.push_front(std::move(page));

@@ -193,6 +193,8 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"manual duplex, reversed", 4, duplex, "3 1 flip 4#4 2#4",
          kManual | kFrontsReversed | kBacksReversed | kBackBin},
         {"manual duplex of a lone front", 1, duplex, "1L", kManual | kLoneFronts},
+        {"manual duplex of a lone front and its copy", 1, duplex + sheets("Interleaves", "DuplicateInterleaves"),
+         "1IL!/Card#2 1L", kManual | kLoneFronts},
 
         {"reverse", 3, reverse + duplex, "_ 3 2 1"},
         {"reverse lifts forced fronts", 2, reverse + duplex, "_ 2 _ 1", kOrdinary, {{2, front}}},
