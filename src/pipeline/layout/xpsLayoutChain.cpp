@@ -32,13 +32,24 @@ void xpsLayoutChain::appendPageStages() {
 void xpsLayoutChain::appendSheetStages() {
     const cfgBase& config = settings();
     const ptTicket* ticket = context().ticket;
-    appendIf<xpsLayoutBooklet>(isBooklet());
-    appendCover(ticket ? ticket->getCoverFront() : nullptr, xpsPageMark::FrontCover);
+    const ptZelCover* front = wantedCover(ticket ? ticket->getCoverFront() : nullptr);
+    const ptZelCover* back = wantedCover(ticket ? ticket->getCoverBack() : nullptr);
+    if (isBooklet()) {
+        // Once folded, its outermost sheet is both.
+        front = front ? front : back;
+        back = nullptr;
+        append<xpsLayoutBooklet>(front ? front->kind() : ptZelCoverKind::NoCover);
+    }
+    if (front) {
+        append<xpsLayoutZelCover>(*front, xpsPageMark::FrontCover);
+    }
     appendIf<xpsLayoutNUp>(!isBooklet() && config.featureNUp() && asksForNUp());
     appendIf<xpsLayoutOverlay>(config.featureOverlays());
     appendIf<xpsLayoutOverlayException>(hasExceptions());
     appendIf<xpsLayoutBlankException>(hasExceptions());
-    appendCover(ticket ? ticket->getCoverBack() : nullptr, xpsPageMark::BackCover);
+    if (back) {
+        append<xpsLayoutZelCover>(*back, xpsPageMark::BackCover);
+    }
     appendIf<xpsLayoutPoster>(config.featurePoster());
     appendIf<xpsLayoutDuplex>(xpsIsDuplex(context()));
 }
@@ -57,10 +68,8 @@ void xpsLayoutChain::appendFinishingStages() {
     appendIf<xpsLayoutReverse>(IsReversed(config, ticket));
 }
 
-void xpsLayoutChain::appendCover(const ptZelCover* cover, xpsPageMark end) {
-    if (settings().featureZelCovers() && cover && cover->kind() != ptZelCoverKind::NoCover) {
-        append<xpsLayoutZelCover>(*cover, end);
-    }
+const ptZelCover* xpsLayoutChain::wantedCover(const ptZelCover* cover) const {
+    return settings().featureZelCovers() && cover && cover->kind() != ptZelCoverKind::NoCover ? cover : nullptr;
 }
 
 void xpsLayoutChain::documentBegun() {

@@ -34,7 +34,8 @@ private:
     void appendPageStages();
     void appendSheetStages();
     void appendFinishingStages();
-    void appendCover(const ptZelCover* cover, xpsPageMark end);
+    // Null unless there is a cover to make.
+    const ptZelCover* wantedCover(const ptZelCover* cover) const;
     bool hasExceptions() const;
     bool asksForNUp() const;
 

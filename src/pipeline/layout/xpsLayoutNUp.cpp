@@ -175,10 +175,11 @@ void xpsLayoutNUp::borderAdd(xpsPage& page, const cmnRectF_t& cell, const cmnRec
     page.root().append(std::move(border)).markOverlay();
 }
 
-xpsLayoutBooklet::xpsLayoutBooklet(const xpsLayoutContext_t& context)
+xpsLayoutBooklet::xpsLayoutBooklet(const xpsLayoutContext_t& context, ptZelCoverKind cover)
     : xpsLayoutNUp(context,
                    {.pagesPerSheet = 2, .gap = bookletGap(*context.ticket->getBinding()), .singleLayout = true}),
-      binding_(*context.ticket->getBinding()) {}
+      binding_(*context.ticket->getBinding()),
+      cover_(cover) {}
 
 bool xpsLayoutBooklet::pagePush(std::unique_ptr<xpsPage> page) {
     pages_.push_back(std::move(page));
@@ -191,6 +192,9 @@ bool xpsLayoutBooklet::flush() {
         // The last page is the first to be placed, but page 1 chooses the paper.
         grid_ = gridSetup(*pages.front());
         grid_->sheetTicket = opcPartRef(xpsTicketUnforced(grid_->sheetTicket.get(), context().package));
+        if (!coverImpose(pages)) {
+            return false;
+        }
     }
     while (pages.size() % kPagesPerFoldedSheet != 0) {
         pages.push_back(createBlank(grid_->size, nullptr));
@@ -205,17 +209,37 @@ bool xpsLayoutBooklet::flush() {
     return xpsLayoutNUp::flush();
 }
 
-// From the outermost sheet inwards: of eight pages, 8 1, 2 7, 6 3, 4 5. A Japanese booklet opens the other way.
+// A cover that is printed on one side only gets its blank side later. No page may be meant for that, so such a cover
+// goes around a booklet of the other pages. The last of an even number is on the cover too, which never takes more
+// sheets.
+bool xpsLayoutBooklet::coverImpose(std::vector<std::unique_ptr<xpsPage>>& pages) {
+    const bool isBack = cover_ == ptZelCoverKind::PrintBack;
+    if (!xpsIsDuplex(context()) || !(isBack || cover_ == ptZelCoverKind::PrintFront)) {
+        return true;
+    }
+    if (pages.size() % 2 != 0) {
+        pages.push_back(createBlank(grid_->size, nullptr));
+    }
+    std::unique_ptr<xpsPage> first = std::move(pages.front()), last = std::move(pages.back());
+    pages.pop_back();
+    pages.erase(pages.begin());
+    return sideImpose(std::move(first), std::move(last), isBack);
+}
+
+// From the outermost sheet inwards: of eight pages, 8 1, 2 7, 6 3, 4 5.
 bool xpsLayoutBooklet::signatureImpose(std::span<std::unique_ptr<xpsPage>> pages) {
-    const bool japanese = binding_.kind() == ptBindingKind::JapaneseBooklet;
     for (size_t side = 0; side < pages.size() / 2; ++side) {
-        size_t left = pages.size() - 1 - side, right = side;
-        if ((side % 2 == 1) != japanese) {
-            std::swap(left, right);
-        }
-        if (!xpsLayoutNUp::pagePush(std::move(pages[left])) || !xpsLayoutNUp::pagePush(std::move(pages[right]))) {
+        if (!sideImpose(std::move(pages[side]), std::move(pages[pages.size() - 1 - side]), side % 2 == 1)) {
             return false;
         }
     }
     return true;
+}
+
+// A front has the later page on its left. A Japanese booklet opens the other way.
+bool xpsLayoutBooklet::sideImpose(std::unique_ptr<xpsPage> earlier, std::unique_ptr<xpsPage> later, bool isBack) {
+    if (isBack != (binding_.kind() == ptBindingKind::JapaneseBooklet)) {
+        std::swap(earlier, later);
+    }
+    return xpsLayoutNUp::pagePush(std::move(later)) && xpsLayoutNUp::pagePush(std::move(earlier));
 }

@@ -3,6 +3,7 @@
 
 #include "pipeline/layout/xpsLayout.h"
 #include "printticket/features/ptLayoutFeatures.h"
+#include "printticket/features/ptMedia.h"
 
 // Fits pages into the cells of a grid, which the first page of each sheet sets up. A front cover stays alone.
 class xpsLayoutNUp : public xpsLayout {
@@ -53,15 +54,18 @@ private:
 // Collects the whole document, and lays it out two-up in the order of folded and nested sheets.
 class xpsLayoutBooklet final : public xpsLayoutNUp {
 public:
-    // The document's ticket has a booklet binding.
-    explicit xpsLayoutBooklet(const xpsLayoutContext_t& context);
+    // The document's ticket has a booklet binding. `cover` is what the outermost sheet is to become.
+    xpsLayoutBooklet(const xpsLayoutContext_t& context, ptZelCoverKind cover);
 
     bool pagePush(std::unique_ptr<xpsPage> page) override;
     bool flush() override;
 
 private:
+    bool coverImpose(std::vector<std::unique_ptr<xpsPage>>& pages);
     bool signatureImpose(std::span<std::unique_ptr<xpsPage>> pages);
+    bool sideImpose(std::unique_ptr<xpsPage> earlier, std::unique_ptr<xpsPage> later, bool isBack);
 
     const ptBinding& binding_;
+    const ptZelCoverKind cover_;
     std::vector<std::unique_ptr<xpsPage>> pages_;
 };
