@@ -75,13 +75,15 @@ xamlBrushSheet_t::xamlBrushSheet_t(xamlStDraw& state, const gphFormat_t& format,
     painted.clear(false);
 }
 
-xamlMosaic::xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format, bool tilesOverlap)
+xamlMosaic::xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format, const xamlTiledBrush& brush)
     : fill_(fill),
       sheet_(fill.state, format, fill.area),
       fresh_(fill.state.formats().mask, 0, 0, false),
-      tilesOverlap_(tilesOverlap) {}
+      tilesOverlap_(!brush.hasUprightTiles()),
+      viewport_(tilesOverlap_ ? brush.viewportMask(fill.area, fill.state) : nullptr) {}
 
 void xamlMosaic::add(const gphBitmap& tile, const gphBitmap& mask, const cmnRect_t& reach) {
+    const bool isFirst = std::exchange(isFirst_, false);
     const cmnRect_t whole = tile.bounds(), part = whole.intersected(reach);
     if (part.isEmpty()) {
         return;
@@ -98,11 +100,15 @@ void xamlMosaic::add(const gphBitmap& tile, const gphBitmap& mask, const cmnRect
         if (tilesOverlap_) {
             fresh_.ropBlit(sheet_.painted, part, gphRop::AndNot);
         }
+        if (viewport_ && !isFirst) {
+            fresh_.ropBlit(*viewport_, part.intersected(viewport_->bounds()), gphRop::AndNot);
+        }
         sheet_.pixels.stencil(fresh_, tile, whole);
+        sheet_.painted.ropBlit(fresh_, part, gphRop::Or);
     } else {
         sheet_.pixels.stencil(mask, tile, whole);
+        sheet_.painted.ropBlit(mask, part, gphRop::Or);
     }
-    sheet_.painted.ropBlit(mask, part, gphRop::Or);
 }
 
 void xamlMosaic::draw() {

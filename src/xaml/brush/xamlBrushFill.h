@@ -3,6 +3,8 @@
 
 #include "xaml/xamlStDraw.h"
 
+class xamlTiledBrush;
+
 // One call of xamlBrush::draw.
 struct xamlBrushFill_t {
     cmnRect_t area;
@@ -37,8 +39,9 @@ struct xamlBrushSheet_t {
 // are.
 class xamlMosaic {
 public:
-    // Where tiles overlap, the earlier one shows.
-    xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format, bool tilesOverlap);
+    // Where turned tiles overlap, the earlier one shows. The first is the Viewport's own, if that meets the area; no
+    // other shows inside the Viewport, even where that one is blank.
+    xamlMosaic(const xamlBrushFill_t& fill, const gphFormat_t& format, const xamlTiledBrush& brush);
 
     // Takes the pixels of `tile` that are set in `mask`, of the same rectangle; none of the area's lie outside `reach`.
     // Colour must be premultiplied.
@@ -49,5 +52,7 @@ private:
     const xamlBrushFill_t& fill_;
     xamlBrushSheet_t sheet_;
     gphBitmapFeral fresh_;
-    bool tilesOverlap_;
+    const bool tilesOverlap_;
+    std::unique_ptr<gphBitmap> viewport_;
+    bool isFirst_ = true;
 };

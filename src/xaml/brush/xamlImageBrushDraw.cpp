@@ -50,7 +50,7 @@ public:
 
     void drawTiles() {
         xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, brush_.tileMode_);
-        xamlMosaic mosaic(fill_, request_.format, !tiler.isUpright());
+        xamlMosaic mosaic(fill_, request_.format, brush_);
         for (const xamlTiler::Phase_t phase : xamlTiler::kPhases) {
             drawPhase(phase, tiler, mosaic);
         }

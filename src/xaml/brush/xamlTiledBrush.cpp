@@ -4,6 +4,7 @@
 #include "xaml/markup/xamlKeywords.h"
 #include "xaml/markup/xamlStWrite.h"
 #include "xaml/passes/xamlStOptimize.h"
+#include "xaml/xamlFactory.h"
 
 namespace {
 
@@ -83,6 +84,16 @@ void xamlTiledBrush::fillTile(gphBitmap& target, const cmnRect_t& rect, const gp
     if (mask) {
         target.ropBlit(*mask, rect, gphRop::And);
     }
+}
+
+std::unique_ptr<gphBitmap> xamlTiledBrush::viewportMask(const cmnRect_t& area, xamlStDraw& state) const {
+    const cmnRect_t box = deviceBox().toRectSat().intersected(area);
+    if (box.isEmpty()) {
+        return nullptr;
+    }
+    const std::unique_ptr<xamlGeometry> geometry = xamlFactory::newGeometryRect(viewport_);
+    geometry->applyTransform(deviceTransform());
+    return geometry->makeClip(box, state);
 }
 
 xamlSlot* xamlTiledBrush::slot(xamlRole role) { return role == xamlRole::Transform ? &transform_ : nullptr; }

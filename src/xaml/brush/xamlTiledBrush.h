@@ -53,6 +53,9 @@ public:
     const cmnRectF_t& viewport() const { return viewport_; }
     xamlTileMode tileMode() const { return tileMode_; }
     bool isTiled() const final { return tileMode_ != xamlTileMode::None; }
+    bool hasUprightTiles() const { return xamlTiler::IsUpright(deviceTransform(), viewport_); }
+    // The part of the area that the Viewport covers on the device, as a mask; null for none.
+    std::unique_ptr<gphBitmap> viewportMask(const cmnRect_t& area, xamlStDraw& state) const;
 
     float opacity() const final { return opacity_; }
     const xamlMatrix* transform() const final { return transform_.get(); }

@@ -46,7 +46,6 @@ private:
     static cmnRectF_t averagingRectUnder(const cmnMatrix_t& toDevice);
 
     const cmnRectF_t& contentRect() const { return preparedRect_ ? *preparedRect_ : viewport_; }
-    bool hasUprightTiles() const { return xamlTiler::IsUpright(deviceTransform(), viewport_); }
     cmnMatrix_t tileTransform() const;
     void prepareTiles();
     void unrollFlips();

@@ -188,7 +188,7 @@ private:
             fill_.paintNothing();
             return;
         }
-        xamlMosaic mosaic(fill_, format, !brush_.hasUprightTiles());
+        xamlMosaic mosaic(fill_, format, brush_);
         forEachTile([&](int32_t dx, int32_t dy, const cmnRect_t& reach) {
             const cmnRect_t placed = tileRect_.translated(dx, dy);
             tile.moveTo({placed.left, placed.top});
@@ -197,22 +197,37 @@ private:
         mosaic.draw();
     }
 
-    // The visual stays where it is, and the band is moved under it.
+    // Turned tiles overlap in the same way as in a xamlMosaic.
     void drawTilesStraight() {
         gphBitmapFeral painted(state_.formats().mask, fill_.coverage.bounds());
         painted.clear(false);
+        const bool tilesOverlap = !brush_.hasUprightTiles();
+        std::unique_ptr<gphBitmap> viewport = tilesOverlap ? brush_.viewportMask(fill_.area, state_) : nullptr;
         forEachTile([&](int32_t dx, int32_t dy, const cmnRect_t& reach) {
-            moveBy({&fill_.target, &fill_.coverage, &painted}, -dx, -dy);
-            const cmnScopeExit moveBack([&] { moveBy({&fill_.target, &fill_.coverage, &painted}, dx, dy); });
-            drawApart(visual_, state_, reach.translated(-dx, -dy), state_.bandOrigin, painted, fill_.target,
-                      &fill_.coverage);
+            drawMoved(dx, dy, reach, painted);
+            if (tilesOverlap) {
+                cmnSpend(cmnPrice::Mask, reach);
+                fill_.coverage.ropBlit(painted, reach, gphRop::AndNot);
+            }
+            if (viewport) {
+                fill_.coverage.ropBlit(*viewport, viewport->bounds(), gphRop::AndNot);
+                viewport.reset();
+            }
         });
-        fill_.coverage.ropBlit(painted, painted.bounds(), gphRop::And);
+        fill_.coverage.ropBlit(painted, painted.bounds(), gphRop::Copy);
+    }
+
+    // The visual stays where it is, and the band is moved under it.
+    void drawMoved(int32_t dx, int32_t dy, const cmnRect_t& reach, gphBitmap& painted) {
+        moveBy({&fill_.target, &fill_.coverage, &painted}, -dx, -dy);
+        const cmnScopeExit moveBack([&] { moveBy({&fill_.target, &fill_.coverage, &painted}, dx, dy); });
+        drawApart(visual_, state_, reach.translated(-dx, -dy), state_.bandOrigin, painted, fill_.target,
+                  &fill_.coverage);
     }
 
     // For a tile too large to keep: only what the band shows of it is drawn.
     void drawTilesInPieces(const gphFormat_t& format) {
-        xamlMosaic mosaic(fill_, format, !brush_.hasUprightTiles());
+        xamlMosaic mosaic(fill_, format, brush_);
         forEachTile([&](int32_t dx, int32_t dy, const cmnRect_t& reach) {
             xamlBrushSheet_t piece(state_, format, reach.translated(-dx, -dy));
             drawApart(visual_, state_, piece.pixels.bounds(), piece.pixels.origin(), piece.painted, piece.pixels);

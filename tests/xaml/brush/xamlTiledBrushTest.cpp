@@ -315,25 +315,33 @@ TEST_P(xamlTiledBrushes, MaskCanvasesAndPaths) {
     }
 }
 
-// As word processors place pictures: one tile, as large as the shape.
-TEST(xamlImageBrush, ATurnedPictureShowsNothingOfItsOppositeEdges) {
-    Page page;
-    for (const float degrees : {0.f, 5.f, -40.f, 90.f}) {
+// As word processors place pictures: one tile, as large as the shape. Some pictures have blank edges.
+TEST_P(xamlTiledBrushes, ShowNothingOfTheirOppositeEdgesWhenTurned) {
+    constexpr uint32_t kPaper = 0xFFFF00;
+    for (const auto& [degrees, size] :
+         {std::pair(0.f, 16), {5.f, 16}, {-40.f, 16}, {90.f, 16}, {5.f, 24}, {40.f, 24}}) {
         cmnMatrix_t turn;
         turn.rotate(degrees);
         turn.translate(30.1f, 28);
         const std::string matrix =
             cmnFormat("%f,%f,%f,%f,%f,%f", turn.m11, turn.m12, turn.m21, turn.m22, turn.dx, turn.dy);
-        const testPicture picture = page.draw(
-            cmnFormat(R"(<Path RenderTransform="%s" Data="M-16,-16 h32 v32 h-32 Z"><Path.Fill>%s</Path.Fill></Path>)",
-                      matrix, imageBrush(R"(Viewbox="0,0,16,16" Viewport="-16,-16,32,32" TileMode="Tile")")));
-        EXPECT_NEAR(double(picture.inked()), 32 * 32, 40);
+        const std::string views =
+            cmnFormat(R"(Viewbox="0,0,%d,%d" Viewport="-16,-16,32,32" TileMode="Tile")", size, size);
+        const testPicture picture =
+            page.draw(solid(0xFF000000 | kPaper, 0, 0, 64, 64) +
+                      cmnFormat(R"(<Path RenderTransform="%s" Data="M-16,-16 h32 v32 h-32 Z"><Path.Fill>%s</Path.Fill>
+                                   </Path>)",
+                                matrix, brush(views)));
+        EXPECT_NEAR(double(picture.pixels.size() - picture.count(kPaper)), std::pow(512.0 / size, 2), 70);
         for (int i = 0; i < picture.width * picture.height; ++i) {
             const int x = i % picture.width, y = i / picture.width;
             const cmnPoint_t p = turn.invert().transformPoint({float(x) + 0.5f, float(y) + 0.5f});
-            const uint32_t own = kQuarters[(p.y > 0) * 2 + (p.x > 0)];
-            const bool nearMiddle = std::min(std::fabs(p.x), std::fabs(p.y)) < 2;
-            EXPECT_TRUE(nearMiddle || picture.at(x, y) == own || picture.at(x, y) == kWhite)
+            const float u = (p.x + 16) * float(size) / 32, v = (p.y + 16) * float(size) / 32;
+            const bool isBlank = size > 16 && std::max(u, v) > 16;
+            const bool nearSeam = std::min(std::fabs(u - 8), std::fabs(v - 8)) < 1.5f ||
+                                  (size > 16 && std::min(std::fabs(u - 16), std::fabs(v - 16)) < 1.5f);
+            EXPECT_TRUE(nearSeam || picture.at(x, y) == kPaper ||
+                        (!isBlank && picture.at(x, y) == kQuarters[(v > 8) * 2 + (u > 8)]))
                 << degrees << ": " << x << "," << y;
         }
     }
