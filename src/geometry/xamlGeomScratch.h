@@ -12,6 +12,9 @@ class xamlGeomScratch {
 public:
     explicit xamlGeomScratch(const cmnJobSize_t& job = {}) : points_(cmnLimits::kPoints, [job] { return job; }) {}
 
+    // A figure's two records weigh as much as this many points.
+    static constexpr size_t kFigureCost = 3;
+
     // The circle polygon for a radius in device pixels. It stays valid until the next call.
     const xamlRoundTable_t& roundTable(float deviceRadius, uint32_t steps);
 

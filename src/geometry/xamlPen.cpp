@@ -26,9 +26,7 @@ void xamlPen::appendArc(Points& out, cmnPoint_t center, cmnPoint_t from, cmnPoin
     if (!round_) {
         round_ = &scratch_.roundTable(halfWidth_ * device_.scale, device_.steps);
     }
-    const size_t before = out.size();
     round_->appendBetween(out, center, halfWidth_, from, to);
-    scratch_.addPoints(out.size() - before);
 }
 
 // The two edges run on until they meet, or else until they cross the line that cuts the miter at its limit.

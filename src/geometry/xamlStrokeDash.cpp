@@ -15,9 +15,6 @@ constexpr xamlDashState kSeam[5][5] = {
     {ZeroDash, ZeroDash, DashBegins, DashBegins, ZeroDash},
 };
 
-// A figure's two records weigh as much as this many points.
-constexpr size_t kRecordCost = 3;
-
 }  // namespace
 
 xamlDashPattern_t::xamlDashPattern_t(const xamlStrokeStyle_t& style) : style_(style) {
@@ -304,6 +301,6 @@ void xamlStrokeDash::cap(xamlLineCap kind, cmnPoint_t point, cmnPoint_t facing) 
 }
 
 void xamlStrokeDash::finishPolygon(size_t first) {
-    scratch_.addPoints(points_.size() - first + kRecordCost + widthCost_);
+    scratch_.addPoints(points_.size() - first + xamlGeomScratch::kFigureCost + widthCost_);
     scratch_.output.adoptPolyline(first, xamlGeomSegment_t::kStroked, xamlGeomFigure_t::kFilled);
 }

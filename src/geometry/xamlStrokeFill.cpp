@@ -2,7 +2,7 @@
 
 xamlStrokeFill::xamlStrokeFill(const xamlStrokeStyle_t& style, const xamlGeomDevice_t& device, xamlGeomScratch& scratch)
     : style_(style),
-      out_(scratch.output),
+      scratch_(scratch),
       pen_(style, device, scratch),
       forward_{scratch.output.points, 1},
       backward_{scratch.polyline, -1} {}
@@ -104,15 +104,23 @@ void xamlStrokeFill::lineTo(cmnPoint_t point, xamlLineJoin kind) {
     } else {
         openRun(nextStartCap_, step.direction);
     }
+    payForPoints();
     previous_ = current_;
     current_ = point;
     arriving_ = step;
     repeated_ = false;
 }
 
+// One run can have millions of round joins, so it is paid for as it grows.
+void xamlStrokeFill::payForPoints() {
+    const size_t made = forward_.points.size() + backward_.points.size();
+    scratch_.addPoints(made - paidPoints_);
+    paidPoints_ = made;
+}
+
 void xamlStrokeFill::openRun(xamlLineCap kind, cmnPoint_t direction) {
     inRun_ = true;
-    runStart_ = forward_.points.size();
+    runStart_ = paidPoints_ = forward_.points.size();
     backward_.points.clear();
     forward_.innerReach = backward_.innerReach = 0;
     cap(kind, -direction);
@@ -124,11 +132,13 @@ void xamlStrokeFill::endRun(xamlLineCap kind) {
 }
 
 void xamlStrokeFill::finishRun() {
+    payForPoints();
+    scratch_.addPoints(xamlGeomScratch::kFigureCost);
     xamlPen::Points& points = forward_.points;
     points.insert(points.end(), backward_.points.rbegin(), backward_.points.rend());
     const auto same = [](cmnPoint_t a, cmnPoint_t b) { return a.equals(b); };
     points.erase(std::unique(points.begin() + ptrdiff_t(runStart_), points.end(), same), points.end());
-    out_.adoptPolyline(runStart_, 0, xamlGeomFigure_t::kFilled);
+    scratch_.output.adoptPolyline(runStart_, 0, xamlGeomFigure_t::kFilled);
     inRun_ = false;
 }
 

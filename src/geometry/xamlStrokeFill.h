@@ -26,6 +26,7 @@ private:
     void openRun(xamlLineCap cap, cmnPoint_t direction);
     void endRun(xamlLineCap cap);
     void finishRun();
+    void payForPoints();
     void cap(xamlLineCap cap, cmnPoint_t facing);
 
     void join(const xamlPen::Corner& corner, const xamlStep_t& next, bool closing);
@@ -34,12 +35,13 @@ private:
     void innerJoin(Side& side, const xamlStep_t& next);
 
     const xamlStrokeStyle_t& style_;
-    xamlPathGen& out_;
+    xamlGeomScratch& scratch_;
     xamlPen pen_;
     Side forward_, backward_;
 
     bool inRun_ = false;
     size_t runStart_ = 0;
+    size_t paidPoints_ = 0;  // of both sides
     xamlLineCap nextStartCap_ = xamlLineCap::Flat;
     cmnPoint_t previous_, current_;
     xamlStep_t arriving_;  // from previous_ to current_

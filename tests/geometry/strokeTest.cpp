@@ -182,6 +182,20 @@ TEST(Stroke, OneEndlessDashCoversWhatTheSolidStrokeDoes) {
     }
 }
 
+TEST(Stroke, OutlinesOfAllKindsCountAmongThePoints) {
+    std::mt19937 random(5);
+    const xamlGeomData_t path(testRandomPoints(random, 100'000, 0, 1000), kOpen);
+    for (const std::vector<float>& dashes : {std::vector<float>{}, {1e9f, 1}}) {
+        xamlGeomScratch scratch;
+        const auto strokeOften = [&] {
+            for (int i = 0; i < 100; ++i) {
+                xamlStrokeOutline(path.view(), {.dashes = dashes}, {}, scratch);
+            }
+        };
+        EXPECT_THROW(strokeOften(), cmnException) << dashes.size();
+    }
+}
+
 TEST(Stroke, UnstrokedSegmentsLeaveAGapAndRestartTheDashes) {
     xamlPathGen path;
     path.beginFigure({1, 1}, kOpen);
