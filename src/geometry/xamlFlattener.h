@@ -13,8 +13,16 @@ struct xamlGeomDevice_t {
     cmnMatrix_t toDevice;  // from the geometry's points to device pixels
     float scale = 1;       // device pixels per geometry unit in the direction of the largest stretch; above zero
     uint32_t steps = 1;    // the curve granularity
+    cmnPoint_t dot;        // the least that a stroke is drawn as, in pixels of each axis; zero when it may vanish
     // The device pixels that can show the geometry. Detail far outside is left out; none keeps it everywhere.
     std::optional<cmnRectF_t> area;
+
+    bool keepsThinStrokes() const { return dot.x > 0 && dot.y > 0; }
+    // How far a step in the geometry goes on the device.
+    cmnPoint_t inDots(cmnPoint_t step) const {
+        const cmnPoint_t pixels = toDevice.transformVector(step);
+        return {pixels.x / dot.x, pixels.y / dot.y};
+    }
 
     // A generous surrounding of the area in geometry units, widened by `reach`; none when all may be seen.
     std::optional<cmnRectF_t> visibleBox(float reach) const;

@@ -63,12 +63,14 @@ void xamlDashPattern_t::consume(double length) {
 }
 
 xamlStrokeDash::xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern,
-                               const xamlGeomDevice_t& device, xamlGeomScratch& scratch)
+                               const xamlGeomDevice_t& device, const cmnMatrix_t& toDashes, xamlGeomScratch& scratch)
     : style_(style),
       scratch_(scratch),
       points_(scratch.output.points),
       pen_(style, device, scratch),
       pattern_(pattern),
+      toDashes_(toDashes),
+      device_(device),
       visible_(device.visibleBox(style.thickness)),
       widthCost_(cmnSaturate<uint16_t>(style.thickness * device.scale / kRowsPerPoint)) {}
 
@@ -121,6 +123,7 @@ void xamlStrokeDash::addPoint(cmnPoint_t point, bool stroked, xamlLineJoin kind)
 // Draws the dashes from the current point to the given one. The pattern starts afresh after an unstroked edge.
 xamlStrokeDash::Edge xamlStrokeDash::walkEdge(cmnPoint_t to, bool stroked) {
     Edge edge{current_, to, xamlStep_t(current_, to), stroked, last_.endState, InGap};
+    edge.step.length = xamlStep_t(toDashes_.transformPoint(current_), toDashes_.transformPoint(to)).length;
     if (stroked) {
         edge.startState = pattern_.state();
         dashEdge(edge);
@@ -161,10 +164,12 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
     const double length = edge.step.length;
     const auto [visibleFrom, visibleTo] = visiblePart(edge);
     double position = 0;
+    const double shortest = shortestDash(edge);
     std::optional<double> dashStart;
+    double leastEnd = 0;
     const auto endDash = [&] {
         if (dashStart) {
-            piece(edge, *dashStart, position);
+            piece(edge, *dashStart, std::max(position, leastEnd));
         }
         dashStart.reset();
     };
@@ -187,6 +192,7 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
         const double step = ends ? length - position : pattern_.remaining();
         if (pattern_.inDash()) {
             dashStart = dashStart.value_or(position);
+            leastEnd = pattern_.startsDashBelow(shortest) ? position + shortest : leastEnd;
         } else if (step > 0 || style_.dashCap != xamlLineCap::Flat) {
             endDash();  // flat dashes that touch are one piece
         }
@@ -195,6 +201,13 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
         position = ends || position + pattern_.period() / 1024 == position ? length : position + step;
     }
     endDash();
+}
+
+// One dot, so that none can vanish. A cap makes a dash long enough.
+double xamlStrokeDash::shortestDash(const Edge& edge) const {
+    return device_.keepsThinStrokes() && style_.dashCap == xamlLineCap::Flat
+               ? edge.step.length / device_.inDots(edge.to - edge.from).length()
+               : 0;
 }
 
 // The distances along the edge between which it can be seen; both are its length when it cannot.
@@ -220,7 +233,7 @@ std::pair<double, double> xamlStrokeDash::visiblePart(const Edge& edge) const {
 }
 
 cmnPoint_t xamlStrokeDash::pointOn(const Edge& edge, double distance) {
-    if (distance >= edge.step.length) {
+    if (distance == edge.step.length) {
         return edge.to;
     }
     const double t = distance / edge.step.length;

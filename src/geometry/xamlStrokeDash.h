@@ -19,6 +19,8 @@ public:
     // Back to the stroke's dash offset.
     void reset() { at_ = start_; }
     bool inDash() const { return at_.index % 2 == 0; }
+    // Whether a dash starts here that is shorter than this.
+    bool startsDashBelow(double length) const { return state() == xamlDashState::DashBegins && remaining() < length; }
     double remaining() const { return at_.remaining; }
     xamlDashState state() const;
 
@@ -42,16 +44,16 @@ private:
 
 class xamlStrokeDash {
 public:
-    // The pattern has a period.
+    // The pattern has a period. `toDashes` takes the geometry to where the pattern is measured.
     xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern, const xamlGeomDevice_t& device,
-                   xamlGeomScratch& scratch);
+                   const cmnMatrix_t& toDashes, xamlGeomScratch& scratch);
 
     void strokeFigure(const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure);
 
 private:
     struct Edge {
         cmnPoint_t from, to;
-        xamlStep_t step;
+        xamlStep_t step;  // its length is that in the pattern
         bool stroked = false;
         xamlDashState startState = xamlDashState::InGap, endState = xamlDashState::InGap;
     };
@@ -61,6 +63,7 @@ private:
     void endFigure(bool closed);
 
     void dashEdge(const Edge& edge);
+    double shortestDash(const Edge& edge) const;
     std::pair<double, double> visiblePart(const Edge& edge) const;
     void piece(const Edge& edge, double start, double end);
     static cmnPoint_t pointOn(const Edge& edge, double distance);
@@ -75,6 +78,8 @@ private:
     xamlPen::Points& points_;
     xamlPen pen_;
     xamlDashPattern_t pattern_;
+    const cmnMatrix_t& toDashes_;
+    const xamlGeomDevice_t& device_;
     std::optional<cmnRectF_t> visible_;
     size_t widthCost_;  // a dash of a wide pen is few points, but crosses many rows
 

@@ -29,25 +29,6 @@ bool keepsThinStrokes(const xamlStOptimize& walker) {
     return walker.device.config.flattenThinStrokes() && !walker.noThinStrokes;
 }
 
-// How many pixels of the coarser axis take the room of one of the finer.
-float coarsePerFine(const xamlStOptimize& walker) {
-    const auto [coarse, fine] = std::minmax({walker.resolutionX, walker.resolutionY});
-    return float(coarse) / float(fine);
-}
-
-// A dash is an outline however thin it is. Below a dot's width, some would fall between the dots.
-xamlStrokeStyle_t atLeastOneDotWide(xamlStrokeStyle_t style, float dot) {
-    if (style.thickness < dot) {
-        const float ratio = style.thickness / dot;
-        style.thickness = dot;
-        style.dashOffset *= ratio;
-        for (float& length : style.dashes) {
-            length *= ratio;
-        }
-    }
-    return style;
-}
-
 }  // namespace
 
 uint32_t xamlPath::deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& matrix) const {
@@ -56,7 +37,8 @@ uint32_t xamlPath::deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& 
     }
     const cfgBase& config = walker.device.config;
     const float scale = (matrix * walker.deviceTransform).maxScale();
-    const auto coarse = float(std::min(walker.resolutionX, walker.resolutionY));
+    const auto [coarsest, finest] = std::minmax({walker.resolutionX, walker.resolutionY});
+    const auto coarse = float(coarsest), fine = float(finest);
     const auto pixels = [](float length, uint32_t least) {
         return std::max(cmnSaturate<uint32_t>(length + 0.5f), least);
     };
@@ -67,7 +49,7 @@ uint32_t xamlPath::deviceWidth(const xamlStOptimize& walker, const cmnMatrix_t& 
         return 0;
     }
     // The scale is that of the finer axis, and the line renderer counts in pixels of the coarser.
-    return pixels(stroke_.thickness * (scale * coarsePerFine(walker)), narrowest);
+    return pixels(stroke_.thickness * (scale * (coarse / fine)), narrowest);
 }
 
 // Takes the stroke of one Path apart into pieces, each a geometry that is filled, or stroked as a thin line, with the
@@ -79,7 +61,12 @@ public:
           walker_(walker),
           position_(position),
           device_(xamlDeviceFor(walker, position.matrix())),
-          deviceWidth_(path.deviceWidth(walker, position.matrix())) {}
+          deviceWidth_(path.deviceWidth(walker, position.matrix())) {
+        if (keepsThinStrokes(walker)) {
+            const auto coarse = float(std::min(walker.resolutionX, walker.resolutionY));
+            device_.dot = {float(walker.resolutionX) / coarse, float(walker.resolutionY) / coarse};
+        }
+    }
 
     void run() {
         if (isRectangleStroke()) {
@@ -103,7 +90,8 @@ private:
         return style.startCap == xamlLineCap::Flat && style.endCap == xamlLineCap::Flat &&
                style.lineJoin == xamlLineJoin::Miter && style.miterLimit >= 2 && style.dashes.empty() &&
                path_.geometry_->isRectUnder(device_.toDevice) && path_.opacity() == 1 &&
-               !path_.renderFlags(false).has(xamlRender::Transparency);
+               !path_.renderFlags(false).has(xamlRender::Transparency) &&
+               (deviceWidth_ != 0 || !xamlPenFrame_t::For(style.thickness, device_));
     }
 
     void addSides() {
@@ -138,11 +126,7 @@ private:
             prepared->applyTransform({});
         }
         const xamlGeomView_t source = prepared ? prepared->data() : path_.geometry_->data();
-        const xamlStrokeStyle_t style =
-            keepsThinStrokes(walker_) && !path_.stroke_.dashes.empty()
-                ? atLeastOneDotWide(path_.stroke_, 1 / (device_.scale * coarsePerFine(walker_)))
-                : path_.stroke_;
-        const xamlGeomView_t outline = xamlStrokeOutline(source, style, device_, walker_.geometry);
+        const xamlGeomView_t outline = xamlStrokeOutline(source, path_.stroke_, device_, walker_.geometry);
         if (!outline.empty()) {
             pieces_.push_back(xamlFactory::newGeometry(outline, xamlFillRule::NonZero));
         }
@@ -204,7 +188,7 @@ private:
     xamlPath& path_;
     xamlStOptimize& walker_;
     xamlStOptimize::iterator& position_;
-    const xamlGeomDevice_t device_;
+    xamlGeomDevice_t device_;
     const uint32_t deviceWidth_;
     std::vector<xamlRef<xamlGeometry>> pieces_;
 };

@@ -130,6 +130,44 @@ TEST(PathDraw, ThinStrokesBecomeLinesOfWholePixels) {
     for (const char* y : {"10.1", "10.5", "10.9"}) {
         const char* dashed = R"(<Path Stroke="#000000" StrokeThickness="0.1" Data="M8,%s H38" StrokeDashArray="%s"/>)";
         EXPECT_EQ(page.draw(cmnFormat(dashed, y, "60 40")).inked(), 18u) << y;
+        EXPECT_EQ(page.draw(cmnFormat(dashed, y, "2 58")).inked(), 5u) << y;
+    }
+    // Lines on whole pixels, whose edges lie in the middle of a row but for rounding errors.
+    for (int row = 20; row < 220; ++row) {
+        const std::string line =
+            cmnFormat(R"(<Path Stroke="#000000" StrokeThickness="0.1" Data="M15,%.4f H39" StrokeDashArray="1e4 1"/>)",
+                      row * 96 / 360.0);
+        EXPECT_EQ(page.draw(line, {.dpi = 360}).inked(), 24u * 360 / 96) << row;
+    }
+}
+
+// The shape has its place on the page, whatever the transform does to the pen.
+TEST(PathDraw, NoSideOfAShapeVanishesWhereItsPenIsUneven) {
+    testPage page;
+    drawThinStrokes(page, 1);
+    const cmnMatrix_t matrices[] = {{10, 0, 0, 1, 0, 0}, {1, 0, 0, 10, 0, 0},           {-8, 0, 0, 1, 0, 0},
+                                    {7, 7, -1, 1, 0, 0}, {8.7f, 5, -0.5f, 0.87f, 0, 0}, {1, 0, 6, 1, 0, 0},
+                                    {1, 1, -1, 1, 0, 0}};
+    for (const cmnMatrix_t& m : matrices) {
+        for (const char* data : {"M12,12 H52 V52 H12 Z", "M12,32 A20,20 0 0 1 52,32 A20,20 0 0 1 12,32 Z",
+                                 "M12,32 L32,12 52,32 32,52 Z"}) {
+            for (const char* more : {"", R"(StrokeLineJoin="Round" StrokeDashArray="1e4 1")"}) {
+                const cmnMatrix_t back = m.invert();
+                const std::string path = cmnFormat(
+                    R"(<Path RenderTransform="%f,%f,%f,%f,0,0" Stroke="#80000000" StrokeThickness="0.3" %s><Path.Data>
+                       <PathGeometry Transform="%f,%f,%f,%f,0,0" Figures="%s"/></Path.Data></Path>)",
+                    m.m11, m.m12, m.m21, m.m22, more, back.m11, back.m12, back.m21, back.m22, data);
+                const testPicture picture = page.draw(path);
+                for (int i = 14; i < 50; ++i) {
+                    int left = 0, right = 0, above = 0, below = 0;
+                    for (int j = 0; j < 64; ++j) {
+                        (j < 32 ? left : right) += picture.at(j, i) != kWhite;
+                        (j < 32 ? above : below) += picture.at(i, j) != kWhite;
+                    }
+                    ASSERT_TRUE(left && right && above && below) << path << i << picture;
+                }
+            }
+        }
     }
 }
 
