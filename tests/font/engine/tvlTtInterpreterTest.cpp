@@ -75,7 +75,8 @@ TEST(tvlTtInterpreter, Computes) {
     const std::pair<Program, int32_t> kCases[] = {
         {{7, 9, kSUB}, -2},
         {{100, 192, kDIV}, 33},
-        {{101, 192, kDIV}, 34},
+        {{101, 192, kDIV}, 33},
+        {{-101, 192, kDIV}, -33},
         {{0, 0, kDIV}, -INT32_MAX},
         {{-96, 33, kMUL}, -50},
         {{-1, kFLOOR}, -64},

@@ -28,6 +28,9 @@ constexpr auto kInstructionOf = [] {
     return table;
 }();
 
+// Cuts the quotient off. Programs split numbers with DIV and MUL, and lose their way when it is rounded.
+int32_t divide(int32_t a, int32_t b) { return b == 0 ? tvlFixDiv(a, b, 6) : tvlClamp(int64_t(a) * 64 / b); }
+
 int32_t binary(uint8_t opcode, int32_t a, int32_t b) {
     switch (opcode) {
         case kLT: return a < b;
@@ -40,7 +43,7 @@ int32_t binary(uint8_t opcode, int32_t a, int32_t b) {
         case kOR: return a || b;
         case kADD: return tvlAdd(a, b);
         case kSUB: return tvlSub(a, b);
-        case kDIV: return tvlFixDiv(a, b, 6);
+        case kDIV: return divide(a, b);
         case kMUL: return tvlFixMul(a, b, 6);
         case kMAX: return std::max(a, b);
         default: return std::min(a, b);
