@@ -163,7 +163,7 @@ private:
         if (font_.name_.u16(0) != 0) {
             fail("%ls: [M2.39]: Invalid 'name' table; format: %04X", font_.name_.u16(0));
         }
-        if (font_.os2Length_ != 0 && font_.os2_.u16(0) > 4) {
+        if (font_.os2Length_ != 0 && font_.os2_.u16(0) > 5) {
             fail("%ls: [M2.39]: Invalid 'OS/2' table; version: %04X", font_.os2_.u16(0));
         }
         checkVersion("post", post, "formatType", {0x10000, 0x20000, 0x25000, 0x30000});

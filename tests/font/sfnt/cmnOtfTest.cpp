@@ -24,7 +24,7 @@ testData withCmap(const std::vector<testCmapSubtable>& subtables, testSfnt font 
 }
 
 testData os2Table(int selection, int firstChar, int ascender, int descender) {
-    return testData(62) + testWords({selection, firstChar, 0, ascender, descender, 0, 0, 0});
+    return testWords({5}) + testData(60) + testWords({selection, firstChar, 0, ascender, descender, 0, 0, 0});
 }
 
 std::string refusalOf(const testData& file, uint32_t face = 0) {
@@ -48,7 +48,7 @@ TEST(cmnOtf, RefusesWhatFailsItsChecks) {
         {[](testSfnt& f) { f.setWord("head", 2, 1); }, "Invalid 'head' table; tableVersion: 0001.0001"},
         {[](testSfnt& f) { f.setWord("head", 18, 0); }, "Invalid 'head' table; unitsPerEm: 0"},
         {[](testSfnt& f) { f.setWord("name", 0, 1); }, "Invalid 'name' table; format: 0001"},
-        {[](testSfnt& f) { f.tables["OS/2"] = testWords({5}); }, "Invalid 'OS/2' table; version: 0005"},
+        {[](testSfnt& f) { f.tables["OS/2"] = testWords({6}); }, "Invalid 'OS/2' table; version: 0006"},
         {[](testSfnt& f) { f.setWord("post", 0, 4); }, "Invalid 'post' table; formatType: 0004.0000"},
         {[](testSfnt& f) {
              f.tables["vhea"] = testWords({2, 0});
