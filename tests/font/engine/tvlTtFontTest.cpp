@@ -124,13 +124,16 @@ TEST(tvlTtFont, EveryGlyphStartsFromWhatPrepLeft) {
     // Storage 60 is beyond what 'maxp' declares.
     const testData glyph =
         testSimpleGlyph({kTriangle}, testProgram({0, kCALL, 60, 999, kWS, 0, 999, kWCVTP, 2, {kMDAP, 1}}));
-    testSfnt font = testTrueType({glyph, glyph});
+    const testData composite = testCompositeGlyph(testWords({0x22, 0, 0, 0x0102, 0, 0, 4}) + testProgram({0, kCALL}));
+    testSfnt font = testTrueType({glyph, glyph, composite});
     font.tables["cvt "] = testWords({10});
     font.tables["fpgm"] = testProgram({0, kFDEF, 1, 60, kRS, 0, kRCVT, kADD, kSHPIX, kENDF});
     font.tables["prep"] = testProgram({60, kMPPEM, kWS, kRDTG});
     testEngine engine = outlinesOf(font);
     EXPECT_EQ(engine.path(0), "M0,0 L26,200 L64,0 L0,0");
     EXPECT_EQ(engine.path(1), "M0,0 L26,200 L64,0 L0,0");
+    // So does every component, and the composite's own program, which moves the point once more.
+    EXPECT_EQ(engine.path(2), "M0,0 L52,200 L64,0 L0,0 M0,0 L26,200 L64,0 L0,0");
     engine.setSize(32);
     EXPECT_EQ(engine.path(0), "M0,0 L52,400 L192,0 L0,0");
 }

@@ -80,6 +80,18 @@ TEST(tvlTtStrokes, InkCoversTheCentreLineAtPenWidth) {
     }
 }
 
+TEST(tvlTtStrokes, TheProgramOfACompositeLearnsOfThePen) {
+    // Moves the start of the line by the two pixels of the pen.
+    const testData byPenWidth = testProgram({0, 0, kRS, kSHPIX});
+    testEngine engine(strokeFont({testSimpleGlyph({kLine}),
+                                  testCompositeGlyph(testWords({0x0102, 0, 0, int(byPenWidth.size())}) + byPenWidth)})
+                          .build(),
+                      32);
+    EXPECT_EQ(engine.picture(0),
+              "................./................./.##############../.##############../................./");
+    EXPECT_EQ(engine.picture(1), ".............../.............../.############../.############../.............../");
+}
+
 TEST(tvlTtStrokes, MarkedGlyphsAreOutlines) {
     testData marked = testSimpleGlyph({testRectangle(0, 0, 128, 64)});
     marked[14] |= 0x80;

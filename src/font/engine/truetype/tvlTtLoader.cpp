@@ -91,7 +91,7 @@ void tvlTtLoader::loadComposite(tvlTtGlyphData& data, const Level_t& level) {
         for (tvlTtPoint_t& point : zone.points) {
             point = {point.current, point.current, scale_.toUnits(point.current), point.onCurve};
         }
-        hinter_->hint(data.instructions(), zone, level.stretch, false);
+        hinter_->hint(data.instructions(), zone, level.stretch, isStrokeGlyph_);
     }
 }
 

@@ -38,6 +38,12 @@ uint64_t bytesIn(const tvlTtMemory_t& memory) {
            memory.twilight.size() * sizeof(tvlTtPoint_t);
 }
 
+template <class Item>
+void copy(const std::vector<Item>& from, std::vector<Item>& to) {
+    cmnSpend(cmnPrice::CopiedByte, from.size() * sizeof(Item));
+    to = from;
+}
+
 }  // namespace
 
 tvlTtHinter::tvlTtHinter(const tvlTtFace& face, tvlPool& pool)
@@ -112,18 +118,16 @@ bool tvlTtHinter::runSetUp(tvlTtProgramKind kind, cmnByteView program, Snapshot_
 void tvlTtHinter::beginGlyph(const tvlTtPen_t& pen) {
     pen_ = pen;
     budget_ = kBudget;
-    glyphMemoryIsCurrent_ = false;
+    copy(size_.memory.twilight, glyphMemory_.twilight);
 }
 
 void tvlTtHinter::hint(cmnByteView program, tvlTtZone_t zone, const tvlTtStretch_t& stretch, bool isStrokeGlyph) {
     if (program.empty() && !isStrokeGlyph) {
         return;
     }
-    if (!std::exchange(glyphMemoryIsCurrent_, true)) {
-        glyphMemory_ = size_.memory;
-        cmnSpend(cmnPrice::CopiedByte, bytesIn(glyphMemory_));
-    }
     std::vector<int32_t>& storage = glyphMemory_.storage;
+    copy(size_.memory.storage, storage);
+    copy(size_.memory.controlValues, glyphMemory_.controlValues);
     if (isStrokeFont_) {
         storage[kTvlTtStrokeMode] = kTvlTtStrokeWordSet;
         storage[kTvlTtHintingOff] = 0;

@@ -9,7 +9,8 @@
 // The hinting programs of one face, and the state that they leave behind.
 //
 // 'fpgm' runs once and 'prep' once per size, each from what the one before left. A glyph works on a copy of that,
-// so that its shape does not depend on which glyphs or sizes were made before it.
+// so that its shape does not depend on which glyphs or sizes were made before it. Each program of a composite gets its
+// own control values and storage; only the twilight zone is shared.
 class tvlTtHinter {
 public:
     tvlTtHinter(const tvlTtFace& face, tvlPool& pool);
@@ -50,6 +51,5 @@ private:
 
     tvlTtPen_t pen_;
     tvlTtMemory_t glyphMemory_;
-    bool glyphMemoryIsCurrent_ = false;
     int64_t budget_ = 0;
 };
