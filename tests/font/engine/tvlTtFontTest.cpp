@@ -108,6 +108,29 @@ TEST(tvlTtFont, FallsBackToTheUnhintedOutline) {
     }
 }
 
+TEST(tvlTtFont, AThrownPointCostsAGlyphItsHinting) {
+    // The composite stands six ems from its origin, and its program moves nothing that far.
+    const testData shift = testProgram({1, 400, kSHPIX});
+    testEngine engine =
+        outlinesOf(testTrueType({testSimpleGlyph({kTriangle}, shift), testSimpleGlyph({kTriangle}),
+                                 testCompositeGlyph(testWords({0x0103, 1, 6144, 0, int(shift.size())}) + shift)}));
+    const struct {
+        double size, stretch;
+        uint32_t glyph;
+        const char* path;
+    } kCases[] = {
+        {64, 1, 0, "M0,0 L400,800 L400,0 L0,0"},
+        {16, 1, 0, kTrianglePath},
+        {64, 0.25, 0, "M0,0 L0,800 L100,0 L0,0"},
+        {64, 1, 2, "M24576,0 L24976,800 L24976,0 L24576,0"},
+    };
+    for (const auto& c : kCases) {
+        engine.setSize(c.size);
+        engine.setMatrix(c.stretch, 0, 0, 1);
+        EXPECT_EQ(engine.path(c.glyph), c.path) << "case " << &c - kCases;
+    }
+}
+
 TEST(tvlTtFont, ABadInstructionFailsOneGlyphASizeInPrepAndAllInFpgm) {
     for (const auto& [table, second] : {std::pair<const char*, std::string>("prep", kTrianglePath), {"fpgm", "3006"}}) {
         testSfnt font = testTrueType({testSimpleGlyph({kTriangle}, testProgram({1, 64, kSHPIX}))});

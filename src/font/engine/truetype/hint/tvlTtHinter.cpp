@@ -19,12 +19,24 @@ int32_t blackCompensationOf(uint32_t pixelDiameter) {
     return int32_t((kSquareRootOfTwo + 512 - diameter) >> 10);
 }
 
+// Whether a program has thrown a point so far from its place that the glyph is torn. Where the em is but a few pixels,
+// good programs draw the letter anew, and move points by almost five.
+bool isTorn(const tvlTtHintState_t& state, const tvlTtZone_t& zone) {
+    const auto limit = [&](int32_t ratio) { return std::max(tvlFixMul(state.scale.em(), ratio) >> 12, 5 * 64); };
+    const tvlPoint_t furthest = {limit(state.stretch.ratio.x), limit(state.stretch.ratio.y)};
+    return std::ranges::any_of(zone.outline(), [&](const tvlTtPoint_t& point) {
+        return tvlAbs(int64_t(point.current.x) - point.scaled.x) > furthest.x ||
+               tvlAbs(int64_t(point.current.y) - point.scaled.y) > furthest.y;
+    });
+}
+
 // Pays for the program, however it ends.
 void execute(const tvlTtHintState_t& state, cmnByteView program, tvlTtZone_t zone) {
     const int64_t before = state.budget;
     const auto pay = [&] { cmnSpend(cmnPrice::FontEntry, uint64_t(before - state.budget)); };
     try {
         tvlTtExecute(state, program, zone);
+        tvlTtCheck(state.kind != tvlTtProgramKind::Glyph || !isTorn(state, zone));
     } catch (...) {
         pay();
         cmnSpend(cmnPrice::FontFault);
