@@ -153,14 +153,13 @@ private:
         if (cmap.u16(0) != 0) {
             fail("%ls: [M2.39]: Invalid 'cmap' table; tableVersion: %04X", cmap.u16(0));
         }
-        if (const uint16_t format = font_.cmap_ ? font_.cmap_->format() : 0;
-            format != 0 && format != 2 && format != 4 && format != 12) {
-            fail("%ls: [M2.39]: Invalid cmap subtable; format: %04X", format);
+        if (font_.cmap_ && !font_.cmap_->isReadable()) {
+            fail("%ls: [M2.39]: Invalid cmap subtable; format: %04X", font_.cmap_->format());
         }
         checkVersion("head", font_.head_, "tableVersion", {0x10000});
         checkVersion("hhea", font_.hhea_, "version", {0x10000});
         checkVersion("maxp", maxp, "tableVersion", {0x10000, 0x5000});
-        if (font_.name_.u16(0) != 0) {
+        if (font_.name_.u16(0) > 1) {
             fail("%ls: [M2.39]: Invalid 'name' table; format: %04X", font_.name_.u16(0));
         }
         if (font_.os2Length_ != 0 && font_.os2_.u16(0) > 5) {

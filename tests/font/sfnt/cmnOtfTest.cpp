@@ -42,12 +42,12 @@ TEST(cmnOtf, RefusesWhatFailsItsChecks) {
         {[](testSfnt& f) { f.tables.erase("loca"); }, "Missing 'loca' table."},
         {[](testSfnt& f) { f.setWord("cmap", 0, 1); }, "Invalid 'cmap' table; tableVersion: 0001"},
         {[](testSfnt& f) {
-             f.tables["cmap"] = testCmap({{3, 1, testWords({6})}});
+             f.tables["cmap"] = testCmap({{3, 1, testWords({10})}});
          },
-         "Invalid cmap subtable; format: 0006"},
+         "Invalid cmap subtable; format: 000A"},
         {[](testSfnt& f) { f.setWord("head", 2, 1); }, "Invalid 'head' table; tableVersion: 0001.0001"},
         {[](testSfnt& f) { f.setWord("head", 18, 0); }, "Invalid 'head' table; unitsPerEm: 0"},
-        {[](testSfnt& f) { f.setWord("name", 0, 1); }, "Invalid 'name' table; format: 0001"},
+        {[](testSfnt& f) { f.setWord("name", 0, 2); }, "Invalid 'name' table; format: 0002"},
         {[](testSfnt& f) { f.tables["OS/2"] = testWords({6}); }, "Invalid 'OS/2' table; version: 0006"},
         {[](testSfnt& f) { f.setWord("post", 0, 4); }, "Invalid 'post' table; formatType: 0004.0000"},
         {[](testSfnt& f) {
@@ -87,6 +87,7 @@ TEST(cmnOtf, MapsThroughThePreferredSubtable) {
         {{{3, 10, unsorted}}, u'y', 2},
         {{{1, 0, byteMap}}, u'é', 7},
         {{{1, 0, byteMap}}, u'あ', 0},
+        {{{1, 0, testWords({6, 16, 0, 'A', 3, 5, 6, 7})}}, u'B', 6},
         {{{3, 2, twoByteMap}}, u'A', 3},
         {{{3, 2, twoByteMap}}, u'あ', 9},
         {{{3, 3, testSegmentMap(0xD6D0, 0xD6D0, 5)}}, u'中', 5},
@@ -172,6 +173,7 @@ TEST(cmnOtf, ReadsNames) {
     for (const auto& [notice, wantsCheck] : {std::pair(u"HanYang Systems", false), std::pair(u"Han", true)}) {
         source.tables["name"] =
             testNames({{3, 1, 1031, 1, u"Probe"}, {3, 1, 1033, 1, {u"Test\0x", 6}}, {3, 1, 1042, 0, notice}});
+        source.setWord("name", 0, 1);  // allows for tags of further languages after the records
         const testData file = withCmap({{3, 4, testSegmentMap(1, 1, 1)}}, source);
         const cmnOtf font(u"f", file);
         EXPECT_EQ(font.wantsOrientationCheck(), wantsCheck);
