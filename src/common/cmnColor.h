@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "common/cmnFlags.h"
+#include "common/cmnMath.h"
 
 enum class cmnColorFlag : uint16_t {
     U8 = 0x1,
@@ -38,6 +39,9 @@ struct cmnColor_t {
     unsigned sampleBytes() const { return flags.has(cmnColorFlag::U8) ? 1 : flags.has(cmnColorFlag::U16) ? 2 : 4; }
     // Same encoding and channels; floats and alpha to within FLT_EPSILON.
     bool equals(const cmnColor_t& other) const;
+    // To within FLT_EPSILON as well. What is drawn must agree with what the page was prepared for, so nobody compares
+    // the alpha of a colour with 1 in another way.
+    bool isOpaque() const { return cmnIsNear(alpha, 1); }
 
     // Multiplies the channels by alpha, once. 16-bit channels are taken as scRGB.
     void premultiply();

@@ -119,6 +119,12 @@ TEST(DeviceJob, ACoarsePlaneHasNoGapsBetweenTheStripsOfAGradientOrTiles) {
     EXPECT_EQ(print({.planeScales = {0.5, 1, 1}}, job).differences(print({}, job), 8), 0u);
 }
 
+TEST(DeviceJob, AColourThatIsOpaqueButForRoundingIsDrawnAsOpaque) {
+    const testPackage job = testPackage().page(
+        testPageMarkup(kWidth, kHeight, cell(0, R"(<SolidColorBrush Color="sc#0.99999994,0,0,0"/>)")));
+    EXPECT_EQ(print({.planeScales = {1, 1, 1}}, job).at(6, 6), 0u);
+}
+
 TEST(DeviceJob, AModulesResamplerFindsEveryPixelFromItsRecords) {
     const auto noise = testPng{testRaster::noise(64, 64, 3, 8)}.bytes();
     const std::string part = R"(<ImageBrush ImageSource="/n.png" Viewbox="16,8,32,32" Viewport="0,0,32,32"

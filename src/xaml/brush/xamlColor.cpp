@@ -11,8 +11,6 @@ constexpr const char* kParseColor = "xamlColor_t::ParseColor";
 constexpr cmnStringView kScRgbPrefix = u"sc#";
 constexpr cmnStringView kContextPrefix = u"ContextColor";
 
-bool isOpaque(const cmnColor_t& color) { return cmnIsNear(color.alpha, 1); }
-
 std::optional<cmnColor_t> parseHex(cmnStringView digits) {
     if (digits.size() != 6 && digits.size() != 8) {
         return std::nullopt;
@@ -99,7 +97,7 @@ cmnColor_t encoded(const cmnColor_t& color, cmnColorFlag encoding) {
 
 cmnString hexText(const cmnColor_t& color) {
     const cmnColor_t rgb = encoded(color, cmnColorFlag::U8);
-    const cmnString alpha = isOpaque(color) ? u"" : cmnFormatW(u"%02X", cmnRound(color.alpha * 255) & 0xFF);
+    const cmnString alpha = color.isOpaque() ? u"" : cmnFormatW(u"%02X", cmnRound(color.alpha * 255) & 0xFF);
     return cmnFormatW(u"#%ls%02X%02X%02X", alpha, rgb.u8[0], rgb.u8[1], rgb.u8[2]);
 }
 
@@ -139,7 +137,7 @@ void xamlColor_t::write(xamlStWrite& state, cmnStringView name) const {
     if (isSrgb()) {
         state.addString(name, hexText(value));
     } else if (profile->id() == kGphProfileScRgb) {
-        state.addString(name, cmnString(kScRgbPrefix) + componentsText(value, !isOpaque(value)));
+        state.addString(name, cmnString(kScRgbPrefix) + componentsText(value, !value.isOpaque()));
     } else {
         state.addString(name, cmnFormatW(u"%ls %ls %ls", kContextPrefix, profile->name(), componentsText(value, true)));
     }
@@ -153,6 +151,6 @@ xamlRenderFlags xamlColor_t::renderFlags() const {
             flags = rgb.u8[0] == 0 || rgb.u8[0] == 255 ? xamlRender::BlackWhite : xamlRender::Gray;
         }
     }
-    flags.set(xamlRender::Transparency, !isOpaque(value));
+    flags.set(xamlRender::Transparency, !value.isOpaque());
     return flags;
 }

@@ -70,8 +70,8 @@ xamlSolidColorBrush::Paint_t xamlSolidColorBrush::paint(const cmnRect_t& area, x
         if (!colors.convertRef(colors.resolveColor(color_.profile.get(), color_.value), ink, hints)) {
             throw cmnException(kFunction, "Failed to convert color");
         }
-        if (opacity < 1 || ink.color.alpha < 1) {
-            ink.color.alpha *= opacity;
+        ink.color.alpha *= opacity;
+        if (!ink.color.isOpaque()) {
             ink.color.premultiply();
         }
     }
@@ -84,7 +84,7 @@ xamlSolidColorBrush::Paint_t xamlSolidColorBrush::paint(const cmnRect_t& area, x
     if (ink.color.flags.has(cmnColorFlag::Premultiplied)) {
         texture->plane(0).flags.set(gphPlaneFlag::Premultiplied);
     }
-    return {std::move(texture), ink.color.alpha >= 1};
+    return {std::move(texture), ink.color.isOpaque()};
 }
 
 void xamlSolidColorBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage,
