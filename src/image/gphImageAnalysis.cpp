@@ -12,18 +12,18 @@ using enum xpsImageAxis_t::Pick;
 constexpr uint32_t kAveragingBits = 64;
 constexpr pixSize_t kAveragedSize{1021, 1021};
 
-// The mean of the rows' means, truncated twice. `share` gives what one row's mean adds to the total.
-template <class Sample, class Share>
-Sample averageChannel(pixConstRows_t rows, const cmnRect_t& rect, uint32_t channel, uint32_t channels, Share share) {
-    float total = 0;
+// The mean of the rows' means, truncated twice.
+template <class Sample>
+Sample averageChannel(pixConstRows_t rows, const cmnRect_t& rect, uint32_t channel, uint32_t channels) {
+    uint64_t total = 0;
     for (int32_t y = rect.top; y < rect.bottom; ++y) {
         uint64_t sum = 0;
         for (ptrdiff_t x = rect.left; x < rect.right; ++x) {
             sum += pixLoad<Sample>(rows.row(y), x * channels + channel);
         }
-        total += share(float(sum / uint32_t(rect.width())));
+        total += sum / uint32_t(rect.width());
     }
-    return cmnSaturate<Sample>(total);
+    return Sample(total / uint32_t(rect.height()));
 }
 
 // The same for an image with alpha, where a pixel counts by how much of it shows.
@@ -44,21 +44,17 @@ Sample averageVisible(const gphBitmap& bitmap, const cmnRect_t& rect, uint32_t c
 // Of a bitmap whose colour and alpha planes both have samples of this type.
 template <class Sample>
 cmnColor_t avgChannels(const gphBitmap& bitmap, const cmnRect_t& rect) {
-    const auto rowCount = float(rect.height());
     const gphPlaneFormat_t& format = bitmap.format().planes[0];
     cmnColor_t color = format.colorLayout();
     for (uint32_t c = 0; c < format.channels; ++c) {
         pixStore<Sample>(color.u8, c,
                          bitmap.format().hasAlpha()
                              ? averageVisible<Sample>(bitmap, rect, c, format.channels)
-                             : averageChannel<Sample>(bitmap.plane(0).rows(), rect, c, format.channels,
-                                                      [factor = 1 / rowCount](float mean) { return mean * factor; }));
+                             : averageChannel<Sample>(bitmap.plane(0).rows(), rect, c, format.channels));
     }
     if (bitmap.format().hasAlpha()) {
-        constexpr float kUnit = sizeof(Sample) == 1 ? 0.003921569f : 1.5259022e-5f;
-        const Sample alpha =
-            averageChannel<Sample>(bitmap.plane(1).rows(), rect, 0, 1, [=](float mean) { return mean / rowCount; });
-        color.alpha = std::min(alpha * kUnit, 1.0f);
+        color.alpha =
+            float(averageChannel<Sample>(bitmap.plane(1).rows(), rect, 0, 1)) / std::numeric_limits<Sample>::max();
     }
     return color;
 }
@@ -126,8 +122,10 @@ bool gphImage::getAvgColor(gphImageColor_t& color, const cmnRectF_t& viewbox, xp
         // Images of more inks are drawn from their first four.
         color.value.count = std::min<uint8_t>(color.value.count, 4);
     }
-    const float share = clipped.height() * clipped.width() / (whole.height() * whole.width());
-    color.value.alpha *= clipped.isEmpty() || !(share > 0) ? 0 : share;
+    const float share = clipped.isEmpty() ? 0 : clipped.height() * clipped.width() / (whole.height() * whole.width());
+    // Files round their resolution, so that a Viewbox of the whole image can pass it by less than any alpha shows.
+    constexpr float kWhole = 1 - 0.5f / 255;
+    color.value.alpha *= share >= kWhole ? 1 : share > 0 ? share : 0;
     return true;
 }
 

@@ -202,6 +202,7 @@ TEST(GphImage, AlphaIsClassifiedAlikeWithAndWithoutRoom) {
 
 TEST(GphImage, AverageColour) {
     const testRaster gray{3, 2, 1, 8, {99, 10, 11, 99, 11, 12}};
+    const testRaster white{1, 19, 4, 8, std::vector<uint32_t>(76, 255)};
     const testPng keyed{{4, 1, 1, 2, {0, 1, 1, 1}}, {200, 0, 0, 100, 0, 0}, {{"tRNS", {0}}}};
     const struct {
         testOctets file;
@@ -211,6 +212,12 @@ TEST(GphImage, AverageColour) {
     } cases[] = {
         {testPng{gray}.bytes(), {1, 0, 3, 2}, 10, 1},  // the rows' means are 10 and 11
         {testPng{gray}.bytes(), {1, 0, 5, 2}, 10, 0.5f},
+        {testPng{white}.bytes(), {0, 0, 1, 19}, 255, 1},
+        {testTiff{.raster = white, .extraSamples = {2}, .resolution = 72}.bytes(), {0, 0, 4 / 3.0f, 76 / 3.0f}, 255, 1},
+        {testTiff{.raster = white, .extraSamples = {2}, .resolution = 72.01f}.bytes(),
+         {0, 0, 4 / 3.0f, 76 / 3.0f},
+         255,
+         1},
         {testPng{gray}.bytes(), {2.8f, 1.8f, 2.9f, 1.9f}, 12, 1},
         {testPng{gray}.bytes(), {7, 7, 9, 9}, 12, 0},
         {keyed.bytes(), {0, 0, 4, 1}, 100, 191 / 255.0f},  // of what shows
@@ -224,6 +231,7 @@ TEST(GphImage, AverageColour) {
         EXPECT_EQ(color.value.u8[0], row.first) << "case " << &row - cases;
         EXPECT_LE(color.value.count, 4) << "more inks than any profile that images are taken to have";
         EXPECT_NEAR(color.value.alpha, row.alpha, 1e-4) << "case " << &row - cases;
+        EXPECT_EQ(color.value.isOpaque(), row.alpha == 1) << "case " << &row - cases;
     }
 }
 
