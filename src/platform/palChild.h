@@ -30,6 +30,9 @@ public:
     // For the task. Waits until there is room, and does not return once nobody reads.
     static void Send(const void* bytes, size_t count);
 
+    // False where the system has no process or descriptor to spare.
+    bool isStarted() const { return id_ > 0; }
+
     // Waits for that many bytes. False when the child ends before it has sent them, or could not be made.
     bool read(void* buffer, size_t count);
 

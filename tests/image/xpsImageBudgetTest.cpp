@@ -6,6 +6,7 @@
 #include "image/codec/xpsImage.h"
 #include "support/image/testImageFiles.h"
 #include "support/package/testOpenPackage.h"
+#include "support/rig/testFaults.h"
 
 namespace {
 
@@ -70,6 +71,43 @@ TEST_F(ImageBudget, OpenDecodersYieldTheirMemory) {
     EXPECT_THAT(job.log.text(), HasSubstr("too much memory"));
     second.release();
     EXPECT_TRUE(decodeTop(image, 4));
+}
+
+TEST_F(ImageBudget, ANewProcessTakesThePlaceOfTheOneUsedLongestAgo) {
+    const testOctets file = testWmp{raster}.bytes();
+    xpsImage &oldest = open(file), &other = open(file);
+    ASSERT_TRUE(decodeTop(oldest, 1) && decodeTop(other, 1));
+    testFault full(testCall::Process, 0);
+    full.arm();
+    EXPECT_TRUE(decodeTop(open(file), 1));
+    EXPECT_EQ(full.calls(), 2u);
+    EXPECT_TRUE(decodeTop(other, 2));
+    EXPECT_EQ(full.calls(), 2u);
+    EXPECT_TRUE(decodeTop(oldest, 2));
+    EXPECT_EQ(full.calls(), 3u);
+
+    testFault none(testCall::Process, 0, true);
+    none.arm();
+    EXPECT_FALSE(decodeTop(open(file), 1));
+    EXPECT_THAT(job.log.text(), HasSubstr("Failed to start a process"));
+    EXPECT_FALSE(budget->freeProcess());
+}
+
+TEST_F(ImageBudget, AnImageThatLosesItsProcessDoesNotStartOverForEachBand) {
+    constexpr int32_t kSize = 300, kBand = 30;
+    const testRaster noise = testRaster::noise(kSize, kSize, 3, 8);
+    const size_t bandBytes = noise.rowBytes() * kBand;
+    xpsImage& image = open(testWmp{noise}.bytes());
+    testOctets pixels;
+    int lost = 0;
+    for (int32_t top = 0; top < kSize; top += kBand) {
+        pixels.resize(pixels.size() + bandBytes);
+        ASSERT_TRUE(image.decode({0, top, kSize, top + kBand},
+                                 {&pixels[pixels.size() - bandBytes], bandBytes, noise.rowBytes()}));
+        lost += budget->freeProcess();
+    }
+    EXPECT_EQ(lost, 1);
+    EXPECT_EQ(pixels, noise.bytes());
 }
 
 TEST_F(ImageBudget, WhatFollowsThePixelsOfAPngIsNotInflated) {

@@ -8,7 +8,16 @@ uint64_t xpsImageBudget::memoryLimit(const xpsImage& part) {
     return cmnLimits::kImages.of({jobSize_});
 }
 
-void xpsImageClaim::set(const xpsImage& part, const char* function, uint64_t bytes) {
+bool xpsImageBudget::freeProcess() {
+    const auto holder = std::ranges::find_if(yielding_, [](const auto* claim) { return claim->hasProcess_; });
+    if (holder == yielding_.end()) {
+        return false;
+    }
+    (*holder)->yield_();
+    return true;
+}
+
+void xpsImageClaim::set(const xpsImage& part, const char* function, uint64_t bytes, bool hasProcess) {
     release();
     xpsImageBudget& budget = *part.budget();
     const auto exceeds = [&](uint64_t limit) { return bytes > limit || budget.claimed_ > limit - bytes; };
@@ -27,6 +36,7 @@ void xpsImageClaim::set(const xpsImage& part, const char* function, uint64_t byt
     }
     budget_ = part.budget();
     budget.claimed_ += bytes_ = bytes;
+    hasProcess_ = hasProcess;
 }
 
 void xpsImageClaim::release() noexcept {

@@ -16,6 +16,8 @@ public:
     uint64_t memoryLimit(const xpsImage& part);
     // Without any claim yielding.
     bool hasRoom(const xpsImage& part, uint64_t bytes) { return claimed_ + bytes <= memoryLimit(part); }
+    // Lets the claim with a process that was set longest ago yield. False when there is none.
+    bool freeProcess();
 
 private:
     friend class xpsImageClaim;
@@ -35,13 +37,17 @@ public:
     xpsImageClaim(const xpsImageClaim&) = delete;
     xpsImageClaim& operator=(const xpsImageClaim&) = delete;
 
-    // In place of what it had. Records and throws when there is no room even after all others have yielded.
-    void set(const xpsImage& part, const char* function, uint64_t bytes);
+    // In place of what it had. Records and throws when there is no room even after all others have yielded. With
+    // `hasProcess` the claim is also for a process, which freeProcess() may ask for.
+    void set(const xpsImage& part, const char* function, uint64_t bytes, bool hasProcess = false);
     void release() noexcept;
 
 private:
+    friend class xpsImageBudget;
+
     std::function<void()> yield_;
     std::shared_ptr<xpsImageBudget> budget_;
     uint64_t bytes_ = 0;
+    bool hasProcess_ = false;
     std::list<xpsImageClaim*>::iterator place_;
 };

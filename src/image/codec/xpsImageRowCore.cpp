@@ -15,6 +15,7 @@ void xpsImageRowCore::closeDecoder() noexcept {
     closeReader();
     file_.reset();
     rowsDecoded_ = 0;
+    wasGivenUp_ = false;
     claim_.release();
 }
 
@@ -25,7 +26,8 @@ void xpsImageRowCore::closeReader() noexcept {
 
 void xpsImageRowCore::claimRoom(xpsImage& part) {
     const uint64_t decoder = reader_ ? reader_->memory() + uint64_t(recentCapacity()) * rowBytes() : 0;
-    claim_.set(part, kClaim, decoder + (file_ ? uint64_t(info().size.height) * rowBytes() : 0));
+    claim_.set(part, kClaim, decoder + (file_ ? uint64_t(info().size.height) * rowBytes() : 0),
+               reader_ && reader_->hasProcess());
 }
 
 void xpsImageRowCore::spendOnRows(const xpsImageRowReader& reader, int32_t count, uint64_t rowBytes) {
@@ -58,6 +60,7 @@ int32_t xpsImageRowCore::recentCapacity() const {
 bool xpsImageRowCore::resumeAt(xpsImage& part, int32_t row) {
     if (!reader_ || row < oldestRow_ || !reader_->stream().seekTo(position_)) {
         reader_.reset();
+        claim_.release();  // or the new decoder could make this image yield
         cmnSpend(cmnPrice::ImageFile);
         reader_ = openRows(part, false);
         oldestRow_ = nextRow_ = 0;
@@ -98,9 +101,10 @@ bool xpsImageRowCore::decodeWindow(xpsImage& part, const cmnRect_t& window, cons
 bool xpsImageRowCore::isWorthFiling(xpsImage& part, const cmnRect_t& window) const {
     const auto [width, height] = info().size;
     const bool startsOver = !reader_ || window.top < oldestRow_;
-    return startsOver && rowsDecoded_ > int64_t(height) * 3 / 2 && window != cmnRect_t{0, 0, width, height} &&
-           uint64_t(height) * rowBytes() <= kMaxFiledBytes && !fileFailed_ &&
-           part.budget()->hasRoom(part, uint64_t(height) * rowBytes() + kSpareBytes);
+    // Images that take turns would all start over for each band.
+    return startsOver && (wasGivenUp_ || rowsDecoded_ > int64_t(height) * 3 / 2) &&
+           window != cmnRect_t{0, 0, width, height} && uint64_t(height) * rowBytes() <= kMaxFiledBytes &&
+           !fileFailed_ && part.budget()->hasRoom(part, uint64_t(height) * rowBytes() + kSpareBytes);
 }
 
 // A failure is left for decoding the window by itself to report, if it is one of the image's.
@@ -109,10 +113,12 @@ bool xpsImageRowCore::readFiled(xpsImage& part, const cmnRect_t& window, const x
         file_ = std::make_unique<xpsImageRowFile>(rowBytes(), info().size.height);
     }
     if (!file_->holds(window.bottom)) {
+        // The new decoder may have to be given up before the next window.
+        const int32_t end = wasGivenUp_ ? info().size.height : window.bottom;
         if (!resumeAt(part, file_->nextRow())) {
             return false;
         }
-        while (!file_->holds(window.bottom)) {
+        while (!file_->holds(end)) {
             spendOnRows(*reader_, 1, rowBytes());
             cmnSpend(cmnPrice::CopiedByte, rowBytes());
             const uint8_t* row = recentRow(file_->nextRow());
@@ -122,6 +128,10 @@ bool xpsImageRowCore::readFiled(xpsImage& part, const cmnRect_t& window, const x
             file_->append(row);
         }
         position_ = reader_->stream().tell();
+        if (file_->holds(info().size.height)) {
+            closeReader();
+            claimRoom(part);
+        }
     }
     const auto [offset, count] = bytesOf(window);
     cmnSpend(cmnPrice::CopiedByte, file_->read(window.top, window.bottom, offset, count, pixels));

@@ -22,6 +22,8 @@ public:
     virtual uint64_t work(uint64_t bytes) const = 0;
     // What the library holds between two rows, or will once it reads one.
     virtual uint64_t memory() const = 0;
+    // Whether it runs in a process of its own, of which the system may have few.
+    virtual bool hasProcess() const { return false; }
 
 private:
     std::shared_ptr<xpsImageStream> stream_;
@@ -33,7 +35,7 @@ private:
 // it by a few rows. So the decoder stays open after a window that ends above the last row, with the rows it decoded
 // last; otherwise every band would decode the image from its top. The windows of an image that is drawn upside down or
 // on its side come in no such order: once they have cost more than the whole image, its rows go to a temporary file.
-// Decoder and file are given up when another image needs their room.
+// Decoder and file are given up when another image needs their room, or the decoder's process.
 class xpsImageRowCore : public xpsImageCore {
 public:
     // Of the rows decoded last, which the next window may overlap.
@@ -74,5 +76,9 @@ private:
     int64_t rowsDecoded_ = 0;  // for windows, since closeDecoder()
     std::unique_ptr<xpsImageRowFile> file_;
     bool fileFailed_ = false;
-    xpsImageClaim claim_{[this] { closeDecoder(); }};
+    bool wasGivenUp_ = false;
+    xpsImageClaim claim_{[this] {
+        closeDecoder();
+        wasGivenUp_ = true;
+    }};
 };

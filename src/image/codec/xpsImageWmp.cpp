@@ -64,6 +64,7 @@ public:
 
     uint64_t work(uint64_t) const override { return 0; }
     uint64_t memory() const override { return start_.memory + fileBytes_ + kProcessMemory; }
+    bool hasProcess() const override { return true; }
 
     bool readRows(int32_t first, int32_t count, uint8_t* rows, size_t stride) override {
         for (int32_t i = 0; i < count; ++i) {
@@ -101,18 +102,20 @@ private:
         // Ten times as long as it should take, and never too little for a busy machine.
         constexpr uint64_t kLeastSeconds = 10, kBytesPerSecond = cmnLimits::kSecond / uint64_t(cmnPrice::Byte) / 10;
         cmnSpend(cmnPrice::Process);
-        child_.emplace(palChild::Limits_t{part.budget()->memoryLimit(part),
-                                          kLeastSeconds + cost(info_.size.height) / kBytesPerSecond},
-                       [&] { xpsWmpSend(file, info_.format.bitsPerPixel); });
+        const palChild::Limits_t limits{part.budget()->memoryLimit(part),
+                                        kLeastSeconds + cost(info_.size.height) / kBytesPerSecond};
+        do {
+            child_.emplace(limits, [&] { xpsWmpSend(file, info_.format.bitsPerPixel); });
+        } while (!child_->isStarted() && part.budget()->freeProcess());
+        require(child_->isStarted(), "%ls: Failed to start a process that decodes the image");
         require(child_->read(&start_, sizeof start_));
         cmnSpend(cmnPrice::Byte, start_.memory);
     }
 
-    void require(bool succeeded) const {
+    void require(bool succeeded, std::string_view message = "%ls: Failed to decode image") const {
         if (!succeeded) {
             xpsImageThrow(forAlphaCheck_ ? cmnErrorCode::Failure : cmnErrorCode::Io,
-                          forAlphaCheck_ ? kCodec.decodeForAlphaCheck : kCodec.decode, "%ls: Failed to decode image",
-                          stream().part().name());
+                          forAlphaCheck_ ? kCodec.decodeForAlphaCheck : kCodec.decode, message, stream().part().name());
         }
     }
 

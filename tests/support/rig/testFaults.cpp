@@ -106,6 +106,7 @@ ssize_t __real_read(int descriptor, void* buffer, size_t length);
 ssize_t __real_write(int descriptor, const void* buffer, size_t length);
 off_t __real_lseek(int descriptor, off_t offset, int origin);
 int __real_close(int descriptor);
+pid_t __real_fork();
 
 int __wrap_openat(int folder, const char* name, int flags, mode_t mode) {
     return refuses(testCall::File, EMFILE) ? -1 : __real_openat(folder, name, flags, mode);
@@ -129,6 +130,8 @@ int __wrap_close(int descriptor) {
     const int result = __real_close(descriptor);
     return refuses(testCall::File, EIO) ? -1 : result;
 }
+
+pid_t __wrap_fork() { return refuses(testCall::Process, EAGAIN) ? -1 : __real_fork(); }
 
 #if TEST_SANITIZED
 size_t __sanitizer_get_current_allocated_bytes();

@@ -1,5 +1,5 @@
 // Makes the surroundings of a job fail, and measures what the job takes from them. This test program has its own
-// operator new and file calls for the purpose.
+// operator new and system calls for the purpose.
 #pragma once
 
 #include <atomic>
@@ -11,6 +11,7 @@ enum class testCall {
     New,
     Malloc,  // by the C libraries; not seen under a sanitizer, which has its own
     File,
+    Process,  // started to decode an image
     SpoolRead,
     PortWrite,
     Module,
