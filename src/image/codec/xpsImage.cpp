@@ -167,8 +167,10 @@ bool xpsImage::encode(const xpsImageInfo_t& description, pixConstRows_t pixels, 
 }
 
 uint64_t xpsImage::sourceSize() const {
-    uint64_t stored = 0, size = 0;
     if (!localSize_) {
+        // To find the size of a part, an archive that still arrives is read to the part's end, which its known size
+        // then includes. The part's own sizes are only claims.
+        uint64_t stored = 0, size = 0;
         package().archive().partSize(keyName(), stored, size);
     }
     return std::max(localSize(), package().archive().knownSize());
