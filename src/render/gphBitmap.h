@@ -176,7 +176,7 @@ private:
 // A view of memory that somebody else keeps alive.
 class gphBitmapStatic : public gphBitmap {
 public:
-    // Without plane records, the planes are laid out without memory: see setPlaneData().
+    // Without plane records, the planes are laid out without memory, and setPlane() says where they lie.
     gphBitmapStatic(const gphFormat_t& format, const cmnRect_t& rect, std::span<const Plane_t> planes = {});
     gphBitmapStatic(const gphFormat_t& format, uint32_t width, uint32_t height, std::span<const Plane_t> planes = {});
     // The part of another bitmap that lies in `rect`. Its left edge must fall on a byte boundary in every plane, and

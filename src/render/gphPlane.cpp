@@ -161,7 +161,7 @@ gphPlane_t gphPlane_t::withPixels(const Format& format) const {
     return copy;
 }
 
-void gphPlane_t::allocate(const Format& format) {
+void gphPlane_t::getLocalStorage(const Format& format) {
     if (data) {
         return;
     }
@@ -180,19 +180,11 @@ void gphPlane_t::allocate(const Format& format) {
     }
 }
 
-void gphPlane_t::getLocalStorage(const Format& format) {
-    if (!data) {
-        const auto marks = flags & kUniformMarks;
-        materialize(format);
-        flags |= marks;
-    }
-}
-
 void gphPlane_t::materialize(const Format& format) {
     if (!isDrawable()) {
         return;
     }
-    allocate(format);
+    getLocalStorage(format);
     if (isErased()) {
         erase(format);
     } else if (isOneValue()) {
@@ -203,7 +195,7 @@ void gphPlane_t::materialize(const Format& format) {
 }
 
 void gphPlane_t::beginOverwriting(const Format& format, const cmnRect_t& rect) {
-    allocate(format);
+    getLocalStorage(format);
     if (isOneValue() && !(isErased() && drawn == 0)) {
         forEachMargin(bounds(), rect, [&](const cmnRect_t& margin) { writeValue(format, *this, margin); });
     }

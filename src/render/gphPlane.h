@@ -101,8 +101,6 @@ struct gphPlane_t {
     // This alpha plane, or where its depth differs, a copy with samples of 8 or 16 bits.
     gphPlane_t asAlpha(const Format& format, uint32_t bits) const;
 
-    // Gives a plane without memory some of its own, which holds its uniform value, or else the erase value.
-    void getLocalStorage(const Format& format);
     // Makes the memory hold the plane's value and drops the uniform marks.
     void materialize(const Format& format);
     // materialize(), and counts the plane as drawn into.
@@ -158,7 +156,8 @@ private:
 
     void setUniform(gphPlaneFlag value) { flags = flags.without(kUniformMarks) | gphPlaneFlag::Uniform | value; }
     bool isDrawable() const { return !has(gphPlaneFlag::NoStorage | gphPlaneFlag::RunLength); }
-    void allocate(const Format& format);
+    // Gives a plane without memory some of its own, with unknown content; its value stays in its flags.
+    void getLocalStorage(const Format& format);
     void writeValue(const Format& format, const gphPlane_t& value, const cmnRect_t& rect, pixPoint_t phase = {},
                     const pixCoverage_t& coverage = {});
     void setRect(const Format& format, const cmnRect_t& rect, bool inked);
