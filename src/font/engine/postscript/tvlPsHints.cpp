@@ -9,7 +9,6 @@ constexpr int kScaleBits = 11;
 constexpr int32_t kPixel = 16;
 constexpr int32_t kHalfPixel = kPixel / 2;
 constexpr size_t kMaxEdges = 96;
-// For each edge that is known, in adding a stem and in sorting.
 // An entry of the matrix below the first counts as 0; from the second on, nothing is hinted.
 constexpr int32_t kLeastEntry = 8;
 constexpr int32_t kHugeEntry = 0xF0000;
