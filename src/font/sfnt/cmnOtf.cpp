@@ -241,20 +241,23 @@ cmnByteView cmnOtf::glyphData(uint16_t glyph) const {
 }
 
 cmnRectF_t cmnOtf::getGlyphBox(uint16_t glyph) const {
-    cmnByteView box = head_.from(36);
-    int32_t shift = 0;
+    const auto ems = [this](cmnByteView box, int32_t shift) {
+        const auto edge = [&](uint32_t at, int32_t moved) { return float(box.i16(at) + moved) / unitsPerEm_; };
+        return cmnRectF_t{edge(0, shift), edge(6, 0), edge(4, shift), edge(2, 0)};
+    };
     if (!cff_) {
         const cmnByteView header = glyphData(glyph);
         if (header.empty()) {
             return {};
         }
         if (header.i16(0) != -1) {
-            box = header.from(2);
-            shift = head_.u16(16) & kHeadBearingAtZero ? 0 : horizontal_.bearing(glyph) - box.i16(0);
+            const int32_t shift = head_.u16(16) & kHeadBearingAtZero ? 0 : horizontal_.bearing(glyph) - header.i16(2);
+            return ems(header.from(2), shift);
         }
     }
-    const auto ems = [this](int32_t units) { return float(units) / unitsPerEm_; };
-    return {ems(box.i16(0) + shift), ems(box.i16(6)), ems(box.i16(4) + shift), ems(box.i16(2))};
+    const cmnRectF_t font = ems(head_.from(36), 0);
+    const bool isStated = font.left < font.right && font.bottom < font.top;
+    return isStated ? font : cmnRectF_t{-1, 2, getAdvance(glyph) / unitsPerEm_ + 1, -1};
 }
 
 float cmnOtf::getAdvance(uint16_t glyph, bool vertical, bool rightToLeft) const {

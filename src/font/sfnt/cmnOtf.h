@@ -52,8 +52,8 @@ public:
     // True for an empty TrueType glyph as well.
     bool hasGlyphData(uint16_t glyph) const;
 
-    // A bound of the glyph in ems, y upwards (top > bottom): the font's box for composite and CFF glyphs, all zero
-    // for an empty TrueType glyph.
+    // A bound of the glyph in ems, y upwards (top > bottom): the font's box for composite and CFF glyphs, or a generous
+    // one where the font states none; all zero for an empty TrueType glyph.
     cmnRectF_t getGlyphBox(uint16_t glyph) const;
 
     // In font units.

@@ -123,6 +123,9 @@ TEST(cmnOtf, GivesGlyphBoxes) {
 
     const testData atZero = source.setWord("head", 16, 2).build();
     EXPECT_EQ(cmnOtf(u"f", atZero).getGlyphBox(1).left, 0.125f);
+
+    const testData boxless = source.setWord("head", 40, 0).setWord("head", 36, 0).build();
+    EXPECT_GE(cmnOtf(u"f", boxless).getGlyphBox(2).right, 1) << "of a composite glyph";
 }
 
 TEST(cmnOtf, TakesVerticalMetricsFromTheBestSource) {
