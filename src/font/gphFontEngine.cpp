@@ -21,9 +21,9 @@ void expect(tvlErr status, const char* function, const char* step) noexcept {
     }
 }
 
-constexpr uint16_t kRequestShift = 8;
+constexpr uint16_t kMatrixShift = 8;
 
-int32_t toRequestUnits(float value) { return cmnSaturate<int32_t>(value * (1 << kRequestShift)); }
+int32_t toRequestUnits(float pixels) { return cmnSaturate<int32_t>(std::round(pixels * (1 << kMatrixShift))); }
 
 }  // namespace
 
@@ -33,27 +33,22 @@ float gphEmPixels(float emSize, const cmnMatrix_t& toPixels) {
 }
 
 tvlFontRequest_t gphFontOrder_t::request() const {
-    // Request units keep too few bits of a tiny em size or a tiny matrix, as in a drawing whose unit is far from a
-    // pixel. Only their product matters.
-    constexpr float kTiny = 0.125f;
-    const cmnPoint_t scale = toPixels.scaleFactors();
-    const bool isFolded = std::min({std::abs(emSize), scale.x, scale.y}) < kTiny;
-    cmnMatrix_t matrix = toPixels;
-    if (isFolded) {
-        matrix.scale(emSize, emSize);
-    }
+    // All of the size goes into the matrix. Beside it, an em size would lose what its own unit cuts off, which is much
+    // in a drawing measured in inches.
+    cmnMatrix_t em = toPixels;
+    em.scale(emSize, emSize);
 
     tvlFontRequest_t request;
     request.fontData = file.data();
     request.fontLength = file.size();
     request.faceIndex = uint16_t(faceIndex);
-    request.xEmSize = request.yEmSize = toRequestUnits(isFolded ? 1 : emSize);
+    request.xEmSize = request.yEmSize = 1;
     // The engine's y runs upwards.
-    request.m00 = toRequestUnits(matrix.m11);
-    request.m01 = toRequestUnits(-matrix.m12);
-    request.m10 = toRequestUnits(-matrix.m21);
-    request.m11 = toRequestUnits(matrix.m22);
-    request.matrixShift = request.emSizeShift = kRequestShift;
+    request.m00 = toRequestUnits(em.m11);
+    request.m01 = toRequestUnits(-em.m12);
+    request.m10 = toRequestUnits(-em.m21);
+    request.m11 = toRequestUnits(em.m22);
+    request.matrixShift = kMatrixShift;
     request.embolden = cmnSaturate<uint16_t>(embolden * 16383.5f + 0.5f);
     constexpr float kBitmapLimit = 1024;
     request.outputType = gphEmPixels(emSize, toPixels) < kBitmapLimit ? tvlOutputType::Bitmap : tvlOutputType::Lines;

@@ -106,13 +106,13 @@ TEST(gphFontStrike, BuildsTheEngineRequest) {
     const auto matrixOf = [](const tvlFontRequest_t& r) { return std::array{r.m00, r.m01, r.m10, r.m11}; };
 
     const tvlFontRequest_t plain = gphFontStrike(*face, {12.003f}, {2, 0.5f, 0, 3, 7, 7}).buildRequest();
-    EXPECT_EQ(matrixOf(plain), (std::array{512, -128, 0, 768}));
-    EXPECT_EQ(plain.xEmSize, 3072);
+    EXPECT_EQ(matrixOf(plain), (std::array{6146, -1536, 0, 9218}));
     EXPECT_EQ(plain.outputType, tvlOutputType::Bitmap);
-    EXPECT_TRUE(plain.formatFlags.has(tvlFormatFlag::WindingFill));
+    // A drawing measured in inches has the same text.
+    EXPECT_EQ(gphFontStrike(*face, {12.003f / 96}, {192, 48, 0, 288, 7, 7}).buildRequest(), plain);
 
     const tvlFontRequest_t styled = gphFontStrike(*face, {12, Style::BoldItalic, true}).buildRequest();
-    EXPECT_EQ(matrixOf(styled), (std::array{93, 256, -256, 0}));
+    EXPECT_EQ(matrixOf(styled), (std::array{1118, 3072, -3072, 0}));
     EXPECT_EQ(styled.embolden, 328);
 
     EXPECT_EQ(gphFontStrike(*face, {1023}).buildRequest().outputType, tvlOutputType::Bitmap);

@@ -135,8 +135,8 @@ TEST_P(xamlGlyphsDraw, KeepsItsSizeWhateverTheUnitOfTheDrawing) {
             cmnFormat("UnicodeString='Ag' Fill='#000000' RenderTransform='%g,0,0,%g,0,0'", pixels, pixels);
         return page.draw(testGlyphs(attributes, 40 / pixels, 4 / pixels, 48 / pixels));
     };
-    for (const double unit : {1.0 / 914400, 0.01, 3000.0}) {
-        EXPECT_EQ(testStrayInk(inUnitsOf(unit), inUnitsOf(1)), 0u) << unit;
+    for (const double unit : {1.0 / 914400, 0.01, 96.0, 3000.0}) {
+        EXPECT_EQ(inUnitsOf(unit), inUnitsOf(1)) << unit;
     }
 }
 
