@@ -40,9 +40,9 @@ struct Style {
 constexpr Style kStyles[] = {
     {16, tvlOutputType::Bitmap},
     {9, tvlOutputType::Bitmap, tvlOption::SmallSize, 328},
-    {83, tvlOutputType::Bitmap, tvlOption::OrientationProbe, 328, true},
+    {83, tvlOutputType::Bitmap, {}, 328, true},
     {250, tvlOutputType::Bitmap, tvlOption::NoHinting},
-    {2048, tvlOutputType::Cubics, tvlOption::OrientationProbe, 328},
+    {2048, tvlOutputType::Cubics, {}, 328},
     {5000, tvlOutputType::Lines, {}, 0, true},
     {40, tvlOutputType::Quadratics, tvlOption::Vertical | tvlOption::VerticalForms | tvlOption::OriginFromTopBearing},
 };
@@ -65,7 +65,6 @@ bool glyphsMake(fuzzInput input, tvlFontFormat format) {
         request.outputType = style.output;
         request.options = style.options;
         request.fontFormat = format;
-        request.formatFlags.set(tvlFormatFlag::WindingFill, input.size() % 3 != 0);
         if (byCharacter) {
             request.symbolSet = format == tvlFontFormat::TrueType ? kTvlSymbolSetUnicode : kTvlSymbolSetFontEncoding;
         }

@@ -52,7 +52,6 @@ tvlFontRequest_t gphFontOrder_t::request() const {
     request.embolden = cmnSaturate<uint16_t>(embolden * 16383.5f + 0.5f);
     constexpr float kBitmapLimit = 1024;
     request.outputType = gphEmPixels(emSize, toPixels) < kBitmapLimit ? tvlOutputType::Bitmap : tvlOutputType::Lines;
-    request.formatFlags.set(tvlFormatFlag::WindingFill, isTrueType);
     return request;
 }
 

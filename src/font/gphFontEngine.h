@@ -11,7 +11,6 @@ float gphEmPixels(float emSize, const cmnMatrix_t& toPixels);
 struct gphFontOrder_t {
     cmnByteView file;
     uint32_t faceIndex = 0;
-    bool isTrueType = true;  // whose contours may overlap; those of CFF may not
     float emSize = 1;
     cmnMatrix_t toPixels;  // from the units of the em size
     float embolden = 0;    // of the em

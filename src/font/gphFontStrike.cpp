@@ -58,10 +58,8 @@ cmnRectF_t gphFontStrike::getGlyphBox(uint16_t glyph) const {
 }
 
 tvlFontRequest_t gphFontStrike::buildRequest() const {
-    const cmnOtf& reader = face_.reader();
     tvlFontRequest_t request = gphFontOrder_t{.file = face_.font().file(),
                                               .faceIndex = face_.index(),
-                                              .isTrueType = reader.hasTrueTypeOutlines(),
                                               .emSize = setting_.emSize,
                                               .toPixels = styleMatrix_ * placement_,
                                               .embolden = setting_.isBold() ? rip_.emboldening().fraction : 0}
@@ -69,8 +67,6 @@ tvlFontRequest_t gphFontStrike::buildRequest() const {
     if (form_ == gphGlyphForm::Outline) {
         request.outputType = tvlOutputType::Cubics;
     }
-    request.options.set(tvlOption::OrientationProbe,
-                        reader.wantsOrientationCheck() && request.outputType == tvlOutputType::Bitmap);
     return request;
 }
 

@@ -49,8 +49,8 @@ palFontResource gphTextService::addFontMemResource(std::span<const uint8_t> byte
         for (uint16_t index = 0; index < count; ++index) {
             const cmnSfntDirectory directory(file, cmnSfntFaceOffset(file, index).value_or(UINT32_MAX));
             if (cmnString family = familyOf(tableOf(file, directory, cmnTag("name"))); !family.empty()) {
-                found.emplace(std::move(family), Face{resource, copy, index, directory.version() != cmnTag("OTTO"),
-                                                      hasBoldStyle(tableOf(file, directory, cmnTag("head")))});
+                found.emplace(std::move(family),
+                              Face{resource, copy, index, hasBoldStyle(tableOf(file, directory, cmnTag("head")))});
             }
         }
     } catch (const cmnRangeError&) {
@@ -120,7 +120,6 @@ bool gphTextService::select(palFont handle, const palXform_t& world) {
     const bool isEmboldened = font->wantsBold && !face.isBold;
     gphFontOrder_t order{.file = face.file,
                          .faceIndex = face.index,
-                         .isTrueType = face.isTrueType,
                          .toPixels = {world.m11, world.m12, world.m21, world.m22, 0, 0},
                          .embolden = isEmboldened ? palLogFont_t::kEmboldening : 0};
     order.toPixels.scale(font->em, font->em);

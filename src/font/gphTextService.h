@@ -25,7 +25,6 @@ private:
         palFontResource resource;
         std::span<const uint8_t> file;
         uint16_t index;
-        bool isTrueType;
         bool isBold;
     };
     struct Font {

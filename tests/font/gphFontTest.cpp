@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "font/gphFontStrike.h"
+#include "support/fontdata/testPostScript.h"
 #include "support/text/testTextPage.h"
 
 namespace {
@@ -118,10 +119,16 @@ TEST(gphFontStrike, BuildsTheEngineRequest) {
     EXPECT_EQ(gphFontStrike(*face, {1023}).buildRequest().outputType, tvlOutputType::Bitmap);
     EXPECT_EQ(gphFontStrike(*face, {1024}).buildRequest().outputType, tvlOutputType::Lines);
     EXPECT_EQ(gphFontStrike(*face, {1024}, {}, gphGlyphForm::Outline).buildRequest().outputType, tvlOutputType::Cubics);
+}
 
-    gphFont& cff = page.addFont(u"/cff.otf", testInstalledFont(kTestNimbusOtf));
-    const gphFont::FaceRef cffFace = cff.refFace(0);
-    EXPECT_FALSE(gphFontStrike(*cffFace, {12}).buildRequest().formatFlags.has(tvlFormatFlag::WindingFill));
+TEST(gphFontRip, DrawsCffGlyphsWhole) {
+    // Two squares of 8 pixels that overlap, in a font that states no box.
+    const std::string square = " rmoveto 500 500 -500 hlineto ";
+    const testCff cff{.glyphs = {"endchar", "0 0" + square + "250 -250" + square + "endchar"}};
+    for (const cfgRasterizer rasterizer : {Engine, Gdi}) {
+        testTextPage page(rasterizer, cff.wrap().setWord("head", 40, -128).build());
+        EXPECT_EQ(page.draw(testGlyphs("Indices='1' Fill='#000000'")).inked(), 64u + 64u - 16u);
+    }
 }
 
 TEST(gphFontStrike, AddsTheStyleToTheMetrics) {

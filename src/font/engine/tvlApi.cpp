@@ -73,7 +73,8 @@ public:
         tvlRequire(!symbolSet || symbolSet->covers(code), tvlErr::CodeOutOfRange);
         tvlFontRecord_t& font = fonts.use(request);
         findGlyph(font, request, request.options.has(tvlOption::SubstituteCode) ? substituteCode : code);
-        return font.glyphMetrics();
+        tvlOutline_t outline;
+        return font.glyphMetrics(outline);
     }
 
     tvlGlyphCache glyphs;

@@ -8,10 +8,9 @@
 
 enum class tvlOutputType : uint8_t {
     Bitmap = 0,
-    Lines = 1,         // An outline of straight lines.
-    Quadratics = 2,    // Lines and quadratic curves; TrueType outlines only.
-    Cubics = 3,        // Lines and cubic curves, every contour in the counter-clockwise convention.
-    ParityBitmap = 5,  // As Bitmap, but never from an embedded strike, and blank under the winding fill.
+    Lines = 1,       // An outline of straight lines.
+    Quadratics = 2,  // Lines and quadratic curves; TrueType outlines only.
+    Cubics = 3,      // Lines and cubic curves.
 };
 
 enum class tvlFontFormat : uint16_t {
@@ -22,7 +21,6 @@ enum class tvlFontFormat : uint16_t {
 };
 
 enum class tvlFormatFlag : uint16_t {
-    WindingFill = 0x10,  // Non-zero instead of even-odd; emboldening implies it.
     // A flex shallower than its height times 8/100 (neither flag), 16/100, 20/100 or 1 (both) sixteenths of a
     // pixel is drawn as a line.
     FlexMedium = 0x100,
@@ -39,7 +37,6 @@ enum class tvlOption : uint32_t {
     MissingGlyph = 0x80,         // A character without a glyph gives glyph 0 instead of failing.
     Vertical = 0x100,
     VerticalForms = 0x200,       // Substitute the glyphs of the font's 'vert' feature.
-    OrientationProbe = 0x1000,   // Find the contours that run the wrong way, and turn them. Emboldening implies it.
     NoHinting = 0x2000,          // TrueType outlines.
     SmallSize = 0x200000,        // Drop-out control at any size.
     SubstituteCode = 0x1000000,  // See tvlSetSubstitute.
@@ -61,7 +58,7 @@ constexpr uint16_t kTvlNoDesignValue = 0xFFFF;
 
 // One font at one size, transform and style. Equal requests share their cached glyphs.
 //
-// The defaults ask for even-odd bitmaps by glyph id from a resident sfnt, so a caller sets the data, the
+// The defaults ask for bitmaps by glyph id from a resident sfnt, so a caller sets the data, the
 // matrix and the em sizes, and adds what else it needs.
 struct tvlFontRequest_t {
     // The whole font file, also for a collection. It must stay unchanged until tvlForgetFont or tvlExit.

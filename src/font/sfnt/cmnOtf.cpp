@@ -137,9 +137,6 @@ private:
         font_.glyf_ = required("glyf");
         font_.loca_ = required("loca");
         font_.longLoca_ = font_.head_.u16(50) != 0;
-        font_.wantsOrientationCheck_ =
-            std::ranges::any_of(font_.getName(kSfntNotice, kSfntWindows, kSfntUcs2, kSfntKorean),
-                                [](const cmnString& notice) { return !notice.starts_with(u"HanYang"); });
     }
 
     void checkVersion(const char (&tag)[5], std::optional<cmnByteView> table, const char* field,

@@ -44,8 +44,6 @@ public:
     float unitsPerEm() const { return unitsPerEm_; }
     uint16_t glyphCount() const { return glyphCount_; }
     bool hasTrueTypeOutlines() const { return !cff_; }
-    // Whether the face is of a kind known for contours that run the wrong way (tvlOption::OrientationProbe).
-    bool wantsOrientationCheck() const { return wantsOrientationCheck_; }
 
     // 0 when the character is not mapped. With `fallback`, a symbol font also answers for the printable range.
     uint16_t charToGlyph(char16_t code, bool fallback = true) const;
@@ -85,7 +83,6 @@ private:
     float unitsPerEm_ = 2048;
     uint16_t glyphCount_ = 0;
     bool longLoca_ = false;
-    bool wantsOrientationCheck_ = false;
 
     // Each runs to the end of the file: fonts misstate the lengths of their tables.
     cmnByteView head_, hhea_, name_, os2_, glyf_, loca_;

@@ -23,14 +23,8 @@ enum cmnSfntWindowsEncoding : uint16_t {
     kSfntUcs4 = 10,
 };
 enum cmnSfntMacEncoding : uint16_t { kSfntMacRoman = 0, kSfntMacJapanese = 1 };
-enum cmnSfntLanguage : uint16_t {
-    kSfntTaiwan = 0x404,
-    kSfntEnglish = 0x409,
-    kSfntKorean = 0x412,
-    kSfntHongKong = 0xC04
-};
+enum cmnSfntLanguage : uint16_t { kSfntTaiwan = 0x404, kSfntEnglish = 0x409, kSfntHongKong = 0xC04 };
 enum cmnSfntNameId : uint16_t {
-    kSfntNotice = 0,
     kSfntFamily = 1,
     kSfntStyle = 2,
     kSfntUniqueName = 3,

@@ -50,7 +50,6 @@ struct testEngine {
         request = {.fontData = data.data(), .fontLength = data.size(), .matrixShift = 16, .emSizeShift = 8};
         request.outputType = type;
         request.fontFormat = format;
-        request.formatFlags |= tvlFormatFlag::WindingFill;
         setSize(emPixels);
         setMatrix(1, 0, 0, 1);
         tvlInit(context);
@@ -96,7 +95,6 @@ inline void testSurvivesDamage(
         testEngine engine(testMutated(font, seed), seed % 3 ? 16 : 150,
                           seed % 5 ? tvlOutputType::Bitmap : tvlOutputType::Cubics);
         engine.request.embolden = seed % 7 ? 0 : 328;
-        engine.request.options.set(tvlOption::OrientationProbe, seed % 11 == 0);
         if (seed % 4 == 0) {
             engine.setMatrix(0.6, 0.8, -1.6, 1.2);
         }

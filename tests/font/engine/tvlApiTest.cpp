@@ -81,8 +81,6 @@ TEST(tvlApi, PlacesAndPadsBitmaps) {
         EXPECT_EQ(std::tie(glyph.advance, glyph.deviceAdvance, glyph.advanceVector.x),
                   std::tuple(600, 9 * 16, 600 << 10));
     }
-    engine.request.outputType = ParityBitmap;
-    EXPECT_EQ(engine.picture(0), "......../......../......../");
 }
 
 TEST(tvlApi, AGlyphTooBigForABitmapComesAsAnOutline) {

@@ -25,9 +25,9 @@ std::vector<tvlPoint_t> square(int32_t low, int32_t high, bool clockwise = true)
 
 constexpr tvlScanArea_t kArea{.shift = 6, .width = 20, .height = 20, .rowBytes = 4};
 
-tvlBitmap_t scan(const tvlOutline_t& outline, bool winding, bool smallSize = false, const tvlScanArea_t& area = kArea) {
+tvlBitmap_t scan(const tvlOutline_t& outline, bool smallSize = false, const tvlScanArea_t& area = kArea) {
     tvlBitmap_t bitmap{.rowBytes = 4, .rows = 20, .width = 20, .height = 20, .bits = testData(80)};
-    tvlScanConverter().draw(outline, area, winding, smallSize, bitmap.bits);
+    tvlScanConverter().draw(outline, area, smallSize, bitmap.bits);
     return bitmap;
 }
 
@@ -38,7 +38,7 @@ int windingAt(const tvlOutline_t& outline, tvlPoint_t at) {
         tvlForEachSegment(outline, contour, [&](tvlSegment, const tvlPoint_t* p) {
             if ((p[0].y < at.y) != (p[1].y < at.y) &&
                 p[0].x + double(p[1].x - p[0].x) * (at.y - p[0].y) / (p[1].y - p[0].y) < at.x) {
-                winding += (p[1].y > p[0].y) != contour.reversed ? 1 : -1;
+                winding += p[1].y > p[0].y ? 1 : -1;
             }
         });
     }
@@ -57,14 +57,12 @@ TEST(tvlScanConverter, InksThePixelsWhoseCentresAreInside) {
                 return tvlPoint_t{coordinate(), coordinate()};
             });
         }
-        tvlOutline_t outline = polygons(contours);
-        outline.contours.back().reversed = round % 3 == 0;
-        const tvlBitmap_t parity = scan(outline, false), winding = scan(outline, true);
+        const tvlOutline_t outline = polygons(contours);
+        const tvlBitmap_t bitmap = scan(outline);
         for (int row = 0; row < 20; ++row) {
             for (int column = 0; column < 20; ++column) {
-                const int count = windingAt(outline, {64 * column + 32, 64 * (19 - row) + 32});
-                ASSERT_EQ(testInkAt(parity, column, row), count % 2 != 0) << round << ": " << column << "," << row;
-                ASSERT_EQ(testInkAt(winding, column, row), count != 0) << round << ": " << column << "," << row;
+                const int winding = windingAt(outline, {64 * column + 32, 64 * (19 - row) + 32});
+                ASSERT_EQ(testInkAt(bitmap, column, row), winding != 0) << round << ": " << column << "," << row;
             }
         }
     }
@@ -101,33 +99,35 @@ TEST(tvlScanConverter, SmallSizeKeepsThinStrokesWhole) {
         {{10, 110}, {10, 130}, {1200, 130}, {1200, 110}},  // between two scanlines
     };
     for (const auto& stroke : kStrokes) {
-        for (const bool winding : {false, true}) {
-            const tvlOutline_t outline = polygons({stroke});
-            EXPECT_NE(blobsOf(scan(outline, winding)).size(), 1u);
-            const tvlBitmap_t connected = scan(outline, winding, true);
-            EXPECT_THAT(blobsOf(connected), testing::ElementsAre(testing::AllOf(testing::Ge(14), testing::Le(24))))
-                << &stroke - kStrokes << " " << testPictureOf(connected);
+        const tvlOutline_t outline = polygons({stroke});
+        EXPECT_NE(blobsOf(scan(outline)).size(), 1u);
+        const tvlBitmap_t connected = scan(outline, true);
+        EXPECT_THAT(blobsOf(connected), testing::ElementsAre(testing::AllOf(testing::Ge(14), testing::Le(24))))
+            << &stroke - kStrokes << " " << testPictureOf(connected);
 
-            // The same stroke, run the other way under a mirroring transform.
-            tvlScanArea_t mirrored = kArea;
-            mirrored.mirrored = true;
-            EXPECT_EQ(blobsOf(scan(polygons({{stroke.rbegin(), stroke.rend()}}), winding, true, mirrored)).size(), 1u);
-        }
+        // The same stroke, run the other way under a mirroring transform.
+        tvlScanArea_t mirrored = kArea;
+        mirrored.mirrored = true;
+        EXPECT_EQ(blobsOf(scan(polygons({{stroke.rbegin(), stroke.rend()}}), true, mirrored)).size(), 1u);
     }
 }
 
 TEST(tvlScanConverter, SmallSizeLeavesThickShapesAlone) {
     const tvlOutline_t ring = polygons({square(70, 1100), square(400, 800, false)});
-    EXPECT_EQ(testPictureOf(scan(ring, true, true)), testPictureOf(scan(ring, true)));
+    EXPECT_EQ(testPictureOf(scan(ring, true)), testPictureOf(scan(ring)));
 }
 
-TEST(tvlScanConverter, ProbeFindsContoursThatRunTheWrongWay) {
-    const auto probe = [](const tvlOutline_t& outline) { return tvlScanConverter().probeOrientation(outline, kArea); };
+TEST(tvlOutlineFilters, FindContoursThatRunTheWrongWay) {
+    const auto wrongWay = [](const std::vector<std::vector<tvlPoint_t>>& contours) {
+        return tvlFindWrongWay(polygons(contours));
+    };
     using testing::ElementsAre;
-    EXPECT_THAT(probe(polygons({square(0, 900), square(300, 600, false)})), ElementsAre(false, false));
-    EXPECT_THAT(probe(polygons({square(0, 900, false), square(300, 600)})), ElementsAre(true, true));
-    EXPECT_THAT(probe(polygons({square(0, 900), square(300, 600)})), ElementsAre(false, false));
-    EXPECT_THAT(probe(polygons({square(0, 300), square(600, 900, false)})), ElementsAre(false, true));
+    EXPECT_THAT(wrongWay({square(0, 900), square(300, 600, false), square(400, 500)}),
+                ElementsAre(false, false, false));
+    EXPECT_THAT(wrongWay({square(0, 900, false), square(300, 600), square(400, 500, false)}),
+                ElementsAre(true, true, true));
+    EXPECT_THAT(wrongWay({square(0, 900), square(300, 600)}), ElementsAre(false, false));
+    EXPECT_THAT(wrongWay({square(0, 300), square(600, 900, false)}), ElementsAre(false, true));
 }
 
 TEST(tvlOutlineFilters, FlattenByHalving) {
@@ -156,14 +156,13 @@ TEST(tvlOutlineFilters, EmboldenMovesTheFarEdges) {
     EXPECT_THROW(tvlEmbolden(outline, {64, 0}, false, bold), tvlFailure);
 }
 
-TEST(tvlOutlineFilters, CubicsRunCounterClockwise) {
+TEST(tvlOutlineFilters, PromoteQuadraticsToCubics) {
     tvlOutline_t outline, cubics;
     outline.moveTo({0, 0}, false);
     outline.quadTo({10, 20}, {20, 0});
     outline.lineTo({0, 0});
-    tvlToCounterClockwiseCubics(outline, cubics);
-    EXPECT_EQ(testPathOf(cubics), "M0,0 L20,0 C13,13 6,13 0,0");
-    EXPECT_TRUE(cubics.contours[0].reversed);
+    tvlToCubics(outline, cubics);
+    EXPECT_EQ(testPathOf(cubics), "M0,0 C6,13 13,13 20,0 L0,0");
 }
 
 }  // namespace

@@ -173,18 +173,14 @@ TEST(cmnOtf, LaysOutALine) {
 TEST(cmnOtf, ReadsNames) {
     testSfnt source = smallFont();
     source.tables["OS/2"] = os2Table(0x20, 0, 0, 0);
-    for (const auto& [notice, wantsCheck] : {std::pair(u"HanYang Systems", false), std::pair(u"Han", true)}) {
-        source.tables["name"] =
-            testNames({{3, 1, 1031, 1, u"Probe"}, {3, 1, 1033, 1, {u"Test\0x", 6}}, {3, 1, 1042, 0, notice}});
-        source.setWord("name", 0, 1);  // allows for tags of further languages after the records
-        const testData file = withCmap({{3, 4, testSegmentMap(1, 1, 1)}}, source);
-        const cmnOtf font(u"f", file);
-        EXPECT_EQ(font.wantsOrientationCheck(), wantsCheck);
-        EXPECT_THAT(font.getName(1), ElementsAre(u"Probe", u"Test"));
-        const cmnOtfDescription_t description = font.getDescription().value();
-        EXPECT_EQ(std::tie(description.faceName, description.charset, description.bold, description.italic),
-                  std::tuple(u"Test", u"big5", true, false));
-    }
+    source.tables["name"] = testNames({{3, 1, 1031, 1, u"Probe"}, {3, 1, 1033, 1, {u"Test\0x", 6}}});
+    source.setWord("name", 0, 1);  // allows for tags of further languages after the records
+    const testData file = withCmap({{3, 4, testSegmentMap(1, 1, 1)}}, source);
+    const cmnOtf font(u"f", file);
+    EXPECT_THAT(font.getName(1), ElementsAre(u"Probe", u"Test"));
+    const cmnOtfDescription_t description = font.getDescription().value();
+    EXPECT_EQ(std::tie(description.faceName, description.charset, description.bold, description.italic),
+              std::tuple(u"Test", u"big5", true, false));
     const testData nameless = smallFont().build();
     EXPECT_FALSE(cmnOtf(u"f", nameless).getDescription());
 }

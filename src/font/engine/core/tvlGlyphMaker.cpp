@@ -9,7 +9,6 @@ namespace {
 constexpr int64_t kMaxImageSize = 0x3FFFFF - tvlGlyphRecord_t::kHeaderSize;
 constexpr uint16_t kMaxEmbolden = 32768;
 constexpr double kEmboldenUnit = 16384;
-constexpr int32_t kProbeEmSize = 84972;  // 24.8: about 332 pixels
 // Far beyond any glyph that is not broken, and small enough for 32-bit sums of a few coordinates.
 constexpr int32_t kMaxCoordinate = 1 << 26;
 
@@ -27,8 +26,7 @@ tvlGlyphRecord_t tvlGlyphMaker::make(const Order_t& order) {
     const tvlOutputType type = request.outputType;
     const bool isTrueType = order.font.outlineFormat() == tvlFontFormat::TrueType;
     const tvlTransform_t transform = tvlTransformFromRequest(request, order.font.outlineFormat(), order.turned);
-    tvlRequire(type == tvlOutputType::Bitmap || type == tvlOutputType::ParityBitmap || tvlIsOutlineType(type),
-               tvlErr::BadOutputType);
+    tvlRequire(type == tvlOutputType::Bitmap || tvlIsOutlineType(type), tvlErr::BadOutputType);
     tvlRequire(isTrueType || type != tvlOutputType::Quadratics, tvlErr::BadOutputType);
 
     if (type == tvlOutputType::Bitmap && request.m01 == 0) {
@@ -40,12 +38,9 @@ tvlGlyphRecord_t tvlGlyphMaker::make(const Order_t& order) {
     }
 
     shift_ = isTrueType ? 6 : 4;
-    // Emboldening moves a contour that runs the wrong way inwards.
-    const bool needsProbe = request.options.has(tvlOption::OrientationProbe) || request.embolden != 0;
-    const std::vector<bool> wrongWay = needsProbe ? probeOrientation(order) : std::vector<bool>();
-    load(order, request, transform);
-    for (size_t i = 0; i < std::min(wrongWay.size(), info_.outline.contours.size()); ++i) {
-        info_.outline.contours[i].reversed ^= wrongWay[i];
+    load(order, transform);
+    if (transform.smallSize || request.embolden != 0) {
+        turnWrongWay(order.font);
     }
     if (request.embolden != 0) {
         embolden(request.embolden, transform, isTrueType);
@@ -67,34 +62,22 @@ tvlGlyphRecord_t tvlGlyphMaker::make(const Order_t& order) {
     return record;
 }
 
-void tvlGlyphMaker::load(const Order_t& order, const tvlFontRequest_t& request, const tvlTransform_t& transform) {
+void tvlGlyphMaker::load(const Order_t& order, const tvlTransform_t& transform) {
     info_.reset();
-    order.font.makeGlyph(request, transform, info_);
+    order.font.makeGlyph(order.request, transform, info_);
     tvlRequire(isInRange(info_.bounds) && (info_.penSize != 0 || isInRange(tvlBoxOf(info_.outline.points))),
                tvlErr::ScaleTooLarge);
 }
 
-// Which contours run the wrong way, judged from the glyph drawn upright at a size where its strokes are distinct.
-// A glyph that cannot be judged is left as it is.
-std::vector<bool> tvlGlyphMaker::probeOrientation(const Order_t& order) {
-    tvlFontRequest_t probe = order.request;
-    probe.outputType = tvlOutputType::Bitmap;
-    probe.m00 = probe.m11 = 1;
-    probe.m01 = probe.m10 = 0;
-    probe.matrixShift = 0;
-    probe.xEmSize = probe.yEmSize = kProbeEmSize;
-    probe.emSizeShift = 8;
-    probe.embolden = 0;
-    try {
-        const tvlTransform_t transform = tvlTransformFromRequest(probe, order.font.outlineFormat(), order.turned);
-        load(order, probe, transform);
-        if (info_.penSize == 0) {
-            flatten();
-            return scanConverter_.probeOrientation(info_.outline, scanArea(transform, order.rowAlignment));
-        }
-    } catch (const tvlFailure&) {
+// Drop-out control and emboldening need to know on which side of a contour the ink is, and in many fonts some or all
+// run the wrong way. They are judged as designed: in a small glyph they may run into each other.
+void tvlGlyphMaker::turnWrongWay(tvlFontRecord_t& font) {
+    std::vector<tvlContourHeader_t>& contours = info_.outline.contours;
+    font.glyphMetrics(scratch_);
+    const std::vector<bool> wrongWay = tvlFindWrongWay(scratch_);
+    for (size_t i = 0; i < std::min(wrongWay.size(), contours.size()); ++i) {
+        contours[i].reversed ^= wrongWay[i];
     }
-    return {};
 }
 
 void tvlGlyphMaker::embolden(uint16_t amount, const tvlTransform_t& transform, bool isTrueType) {
@@ -198,14 +181,12 @@ bool tvlGlyphMaker::makeBitmap(const Order_t& order, const tvlTransform_t& trans
     record.block = glyphPool_.take(tvlGlyphRecord_t::kHeaderSize + record.size, tvlErr::NoBitmapMemory);
     bitmap.bits.resize(record.size);
 
-    const tvlFontRequest_t& request = order.request;
-    const bool winding = request.formatFlags.has(tvlFormatFlag::WindingFill) || request.embolden != 0;
     if (info_.penSize != 0) {
         tvlDrawStrokes(info_.outline, info_.penSize, transform.emPixels,
                        {info_.bounds.xMin >> shift_, info_.bounds.yMax >> shift_}, bitmap);
-    } else if (!winding || request.outputType == tvlOutputType::Bitmap) {
+    } else {
         flatten();
-        scanConverter_.draw(info_.outline, area, winding, transform.smallSize, bitmap.bits);
+        scanConverter_.draw(info_.outline, area, transform.smallSize, bitmap.bits);
     }
     return true;
 } catch (const tvlFailure& failure) {
@@ -226,7 +207,7 @@ void tvlGlyphMaker::makeOutline(tvlOutputType type, tvlPoint_t offset, tvlGlyphR
         point = point + offset;
     }
     if (type == tvlOutputType::Cubics) {
-        tvlToCounterClockwiseCubics(info_.outline, scratch_);
+        tvlToCubics(info_.outline, scratch_);
         std::swap(info_.outline, scratch_);
     }
     const tvlOutline_t& outline = info_.outline;

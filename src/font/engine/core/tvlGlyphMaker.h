@@ -23,8 +23,8 @@ public:
     tvlGlyphRecord_t make(const Order_t& order);
 
 private:
-    void load(const Order_t& order, const tvlFontRequest_t& request, const tvlTransform_t& transform);
-    std::vector<bool> probeOrientation(const Order_t& order);
+    void load(const Order_t& order, const tvlTransform_t& transform);
+    void turnWrongWay(tvlFontRecord_t& font);
     void embolden(uint16_t amount, const tvlTransform_t& transform, bool isTrueType);
     void flatten();
     std::optional<tvlPoint_t> verticalOrigin(const Order_t& order, const tvlTransform_t& transform);

@@ -9,14 +9,13 @@ void tvlEdgeTable_t::clear() {
     edgeStart_ = 0;
 }
 
-void tvlEdgeTable_t::closeEdge(bool upwards, bool inkOnRight, uint32_t contour) {
+void tvlEdgeTable_t::closeEdge(bool upwards) {
     const int32_t count = int32_t(columns_.size() - edgeStart_);
     if (count == 0) {
         return;
     }
     const int32_t lowRow = upwards ? lastRow_ - (count - 1) : lastRow_;
-    edges_.push_back({uint32_t(upwards ? edgeStart_ : columns_.size() - 1), upwards ? 1 : -1, lowRow, lowRow + count,
-                      inkOnRight ? 1 : -1, contour});
+    edges_.push_back({uint32_t(upwards ? edgeStart_ : columns_.size() - 1), upwards ? 1 : -1, lowRow, lowRow + count});
     edgeStart_ = columns_.size();
 }
 
@@ -33,14 +32,13 @@ void tvlEdgeTable_t::activate(const Edge_t& edge) {
     active_.insert(std::ranges::find_if(active_, [&](const Edge_t& other) { return columnOf(other) >= column; }), edge);
 }
 
-size_t tvlEdgeTable_t::orderedCount() const {
-    const auto end = std::ranges::is_sorted_until(active_, {}, [this](const Edge_t& edge) { return columnOf(edge); });
-    return size_t(end - active_.begin());
-}
-
+// Edges seldom change their order from one row to the next.
 void tvlEdgeTable_t::sortActive() {
-    cmnSpend(cmnPrice::FontPoint, active_.size());
-    std::ranges::stable_sort(active_, {}, [this](const Edge_t& edge) { return columnOf(edge); });
+    const auto column = [this](const Edge_t& edge) { return columnOf(edge); };
+    if (!std::ranges::is_sorted(active_, {}, column)) {
+        cmnSpend(cmnPrice::FontPoint, active_.size());
+        std::ranges::stable_sort(active_, {}, column);
+    }
 }
 
 void tvlEdgeTable_t::advance(int32_t nextRow) {

@@ -55,6 +55,30 @@ tvlPoint_t twoThirdsTowards(tvlPoint_t end, tvlPoint_t control) {
     return {int32_t((end.x + int64_t(2) * control.x) / 3), int32_t((end.y + int64_t(2) * control.y) / 3)};
 }
 
+double cross(tvlPoint_t a, tvlPoint_t b) { return double(a.x) * b.y - double(a.y) * b.x; }
+
+// Both are positive for a contour that runs counter-clockwise. Curves count as their control polygons.
+double areaOf(std::span<const tvlPoint_t> contour) {
+    double area = 0;
+    for (size_t i = 1; i < contour.size(); ++i) {
+        area += cross(contour[i - 1], contour[i]) / 2;
+    }
+    return area;
+}
+
+int windingAround(tvlPoint_t point, std::span<const tvlPoint_t> contour) {
+    int winding = 0;
+    for (size_t i = 1; i < contour.size(); ++i) {
+        const tvlPoint_t from = contour[i - 1], to = contour[i];
+        const bool upwards = from.y <= point.y;
+        if (upwards != (to.y <= point.y)) {
+            const double side = cross(to - from, point - from);
+            winding += upwards ? side > 0 : -(side < 0);
+        }
+    }
+    return winding;
+}
+
 }  // namespace
 
 void tvlFlatten(const tvlOutline_t& source, int32_t pixel, tvlOutline_t& result) {
@@ -106,10 +130,10 @@ void tvlEmbolden(const tvlOutline_t& source, tvlPoint_t vector, bool mirrored, t
     }
 }
 
-void tvlToCounterClockwiseCubics(const tvlOutline_t& source, tvlOutline_t& result) {
+void tvlToCubics(const tvlOutline_t& source, tvlOutline_t& result) {
     result.clear();
     for (const tvlContourHeader_t& contour : source.contours) {
-        result.moveTo(source.pointsOf(contour).front(), true);
+        result.moveTo(source.pointsOf(contour).front(), contour.reversed);
         tvlForEachSegment(source, contour, [&](tvlSegment segment, const tvlPoint_t* p) {
             if (segment == tvlSegment::Line) {
                 result.lineTo(p[1]);
@@ -119,9 +143,25 @@ void tvlToCounterClockwiseCubics(const tvlOutline_t& source, tvlOutline_t& resul
                 result.cubicTo(p[1], p[2], p[3]);
             }
         });
-        if (!contour.reversed) {
-            std::reverse(result.points.begin() + result.contours.back().firstPoint, result.points.end());
-            std::reverse(result.segments.begin() + result.contours.back().firstSegment + 1, result.segments.end());
-        }
     }
+}
+
+// What lies inside a contour is ink unless the contour is a hole, and those are surrounded by ink.
+std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline) {
+    cmnSpend(cmnPrice::Comparison, outline.contours.size() * outline.points.size());
+    std::vector<bool> wrongWay;
+    for (const tvlContourHeader_t& contour : outline.contours) {
+        const std::span<const tvlPoint_t> points = outline.pointsOf(contour);
+        const tvlPoint_t at = tvlMidpoint(points[0], points[1]);
+        int surroundings = 0;
+        for (const tvlContourHeader_t& other : outline.contours) {
+            if (&other != &contour) {
+                const int winding = windingAround(at, outline.pointsOf(other));
+                surroundings += other.reversed ? winding : -winding;
+            }
+        }
+        const double inside = contour.reversed ? areaOf(points) : -areaOf(points);
+        wrongWay.push_back(surroundings != 0 ? surroundings < 0 : inside < 0);
+    }
+    return wrongWay;
 }

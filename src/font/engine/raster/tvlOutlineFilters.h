@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "font/engine/tvlGlyph.h"
 
@@ -10,11 +11,15 @@
 void tvlFlatten(const tvlOutline_t& source, int32_t pixel, tvlOutline_t& result);
 
 // Moves the edges that face along `vector` outwards by it, and joins them to the rest. The source is flat; the
-// result overlaps itself and needs the winding fill.
+// result overlaps itself.
 void tvlEmbolden(const tvlOutline_t& source, tvlPoint_t vector, bool mirrored, tvlOutline_t& result);
 
-// Promotes quadratics to cubics, and runs every contour that is not marked as reversed backwards.
-void tvlToCounterClockwiseCubics(const tvlOutline_t& source, tvlOutline_t& result);
+// Promotes quadratics to cubics.
+void tvlToCubics(const tvlOutline_t& source, tvlOutline_t& result);
+
+// For each contour, whether its ink is on the other side than its header says. Takes time with the square of their
+// number.
+std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline);
 
 // Calls `visit(segment, points)` for the segments of a contour after its move; points[0] is where each starts.
 template <class Visit>

@@ -28,34 +28,6 @@ private:
     size_t rowBytes_;
 };
 
-// The two receivers of crossings below have the same operations. Rows count upwards from 0; a crossing's column is
-// that of the first pixel whose centre lies to its right.
-class ParityMarks {
-public:
-    explicit ParityMarks(BitRows image) : image_(image) {}
-
-    void cross(int32_t row, int32_t column) { image_.toggle(row, column); }
-    void closeEdge(bool, bool, uint32_t) {}
-
-private:
-    BitRows image_;
-};
-
-class WindingEdges {
-public:
-    WindingEdges(tvlEdgeTable_t& edges, const tvlPool& pool) : edges_(edges), pool_(pool) { edges.clear(); }
-
-    void cross(int32_t row, int32_t column) { edges_.add(row, column); }
-    void closeEdge(bool upwards, bool inkOnRight, uint32_t contour) {
-        edges_.closeEdge(upwards, inkOnRight, contour);
-        tvlRequire(edges_.size() <= pool_.freeBytes(), tvlErr::NoBitmapMemory);
-    }
-
-private:
-    tvlEdgeTable_t& edges_;
-    const tvlPool& pool_;
-};
-
 // Drop-out control for one contour. Every left edge inks its own pixel, and wherever the contour passes along the
 // underside of the ink, the row above is inked from one crossing to the next. Where a stroke is at least a pixel
 // thick, these pixels are ink anyway.
@@ -129,21 +101,22 @@ private:
     int32_t column_ = 0;
 };
 
-// Finds where an outline crosses the scanlines through the pixel centres.
-template <class Receiver>
+// Finds where an outline crosses the scanlines through the pixel centres. Rows count upwards from 0; a crossing's
+// column is that of the first pixel whose centre lies to its right.
 class Tracer {
 public:
-    Tracer(const tvlScanArea_t& area, Receiver receiver, std::optional<BitRows> secondary)
-        : area_(area), half_(1 << (area.shift - 1)), receiver_(receiver), secondary_(secondary) {}
+    // `freeBytes` bounds the edges.
+    Tracer(const tvlScanArea_t& area, tvlEdgeTable_t& edges, size_t freeBytes, std::optional<BitRows> secondary)
+        : area_(area), half_(1 << (area.shift - 1)), edges_(edges), freeBytes_(freeBytes), secondary_(secondary) {}
 
     void trace(const tvlOutline_t& outline) {
-        for (uint32_t i = 0; i < outline.contours.size(); ++i) {
-            traceContour(outline.pointsOf(outline.contours[i]), outline.contours[i].reversed != area_.mirrored, i);
+        for (const tvlContourHeader_t& contour : outline.contours) {
+            traceContour(outline.pointsOf(contour), contour.reversed != area_.mirrored);
         }
     }
 
 private:
-    void traceContour(std::span<const tvlPoint_t> points, bool reversed, uint32_t index) {
+    void traceContour(std::span<const tvlPoint_t> points, bool reversed) {
         std::optional<Connector> connector;
         if (secondary_) {
             connector.emplace(*secondary_, reversed, work_);
@@ -156,7 +129,7 @@ private:
                 continue;
             }
             if (upwards != (points[i].y > points[i - 1].y)) {
-                receiver_.closeEdge(upwards, upwards != reversed, index);
+                closeEdge(upwards);
                 upwards = !upwards;
             }
             const int64_t before = work_;
@@ -165,10 +138,15 @@ private:
             cmnSpend(cmnPrice::Crossing, uint64_t(work_ - before));
             tvlRequire(work_ <= kMaxWork, tvlErr::BitmapTooLarge);
         }
-        receiver_.closeEdge(upwards, upwards != reversed, index);
+        closeEdge(upwards);
         if (connector) {
             connector->close();
         }
+    }
+
+    void closeEdge(bool upwards) {
+        edges_.closeEdge(upwards);
+        tvlRequire(edges_.size() <= freeBytes_, tvlErr::NoBitmapMemory);
     }
 
     int32_t rowAbove(int32_t y) const { return std::clamp(y >> area_.shift, 0, area_.height); }
@@ -196,7 +174,7 @@ private:
         const int64_t step = count > 1 ? cmnFloorDiv(dx << area_.shift, dy) : 0;
         const int64_t stepRemainder = (dx << area_.shift) - step * dy;
         for (int32_t i = 0; i < count; ++i, row += upwards ? 1 : -1) {
-            receiver_.cross(row, columnOf(x));
+            edges_.add(row, columnOf(x));
             if (connector) {
                 connector->cross(row, columnOf(x), isLeftEdge, upwards ? row : row + 1);
             }
@@ -209,7 +187,8 @@ private:
 
     const tvlScanArea_t& area_;
     int32_t half_;
-    Receiver receiver_;
+    tvlEdgeTable_t& edges_;
+    size_t freeBytes_;
     std::optional<BitRows> secondary_;
     int64_t work_ = 0;
 };
@@ -236,7 +215,7 @@ void tvlMergeSecondary(std::span<const uint8_t> secondary, size_t rowBytes, std:
 
 }  // namespace
 
-void tvlScanConverter::draw(const tvlOutline_t& outline, const tvlScanArea_t& area, bool winding, bool smallSize,
+void tvlScanConverter::draw(const tvlOutline_t& outline, const tvlScanArea_t& area, bool smallSize,
                             std::span<uint8_t> image) {
     cmnSpend(cmnPrice::Byte, image.size());
     const size_t rowBytes = size_t(area.rowBytes);
@@ -247,29 +226,12 @@ void tvlScanConverter::draw(const tvlOutline_t& outline, const tvlScanArea_t& ar
         secondary_.assign(image.size() + rowBytes, 0);
         secondary.emplace(secondary_, area.rowBytes);
     }
+    edges_.clear();
+    Tracer(area, edges_, tempPool_.freeBytes(), secondary).trace(outline);
     BitRows marks(image, area.rowBytes);
-    if (winding) {
-        Tracer(area, WindingEdges(edges_, tempPool_), secondary).trace(outline);
-        edges_.walk(area.height, false,
-                    [&](int32_t row, int32_t column, const auto&, bool) { marks.toggle(row, column); });
-    } else {
-        Tracer(area, ParityMarks(marks), secondary).trace(outline);
-    }
+    edges_.walk(area.height, [&](int32_t row, int32_t column) { marks.toggle(row, column); });
     tvlParityFill(image);
     if (smallSize) {
         tvlMergeSecondary(secondary_, rowBytes, image);
     }
-}
-
-std::vector<bool> tvlScanConverter::probeOrientation(const tvlOutline_t& outline, const tvlScanArea_t& area) {
-    Tracer(area, WindingEdges(edges_, tempPool_), std::nullopt).trace(outline);
-    std::vector<int32_t> votes(outline.contours.size());
-    edges_.walk(area.height, true, [&](int32_t, int32_t, const tvlEdgeTable_t::Edge_t& edge, bool entering) {
-        votes[edge.contour] += entering ? edge.direction : -edge.direction;
-    });
-    std::vector<bool> wrongWay;
-    for (const int32_t vote : votes) {
-        wrongWay.push_back(vote < 0);
-    }
-    return wrongWay;
 }

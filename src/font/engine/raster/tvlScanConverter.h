@@ -18,18 +18,14 @@ struct tvlScanArea_t {
     bool mirrored = false;  // The transform has turned every contour round.
 };
 
-// Turns flat, closed outlines into bitmaps. A pixel is ink when its centre is inside; a centre exactly on a left or
-// bottom edge is outside, one on a right or top edge inside. What lies beyond the area is clipped.
-// Throws tvlFailure for an outline that needs more than the temporary pool.
+// Turns flat, closed outlines into bitmaps. A pixel is ink when a contour winds round its centre; a centre exactly on a
+// left or bottom edge is outside, one on a right or top edge inside. What lies beyond the area is clipped. Throws
+// tvlFailure for an outline that needs more than the temporary pool.
 class tvlScanConverter {
 public:
     // `image` comes in cleared. `smallSize` also draws the edges themselves, so that strokes thinner than a pixel
     // neither vanish nor break.
-    void draw(const tvlOutline_t& outline, const tvlScanArea_t& area, bool winding, bool smallSize,
-              std::span<uint8_t> image);
-
-    // For each contour, whether it mostly has the ink on the other side than its header says.
-    std::vector<bool> probeOrientation(const tvlOutline_t& outline, const tvlScanArea_t& area);
+    void draw(const tvlOutline_t& outline, const tvlScanArea_t& area, bool smallSize, std::span<uint8_t> image);
 
 private:
     tvlPool tempPool_{tvlPool::kTempBudget};

@@ -96,15 +96,19 @@ void tvlTtFont::addVerticalMetrics(tvlOutlineInfo_t& info) const {
     info.verticalAdvance = verticalMetric_.advance;
 }
 
-tvlMetrics_t tvlTtFont::glyphMetrics() {
+tvlMetrics_t tvlTtFont::glyphMetrics(tvlOutline_t& outline) {
     // At this size a font unit is one unit of the outline.
     const int32_t em = face_.unitsPerEm() << 10;
     const tvlTtScale_t scale({em, 0, 0, em}, face_.unitsPerEm(), false);
     tvlTtLoader glyph(face_, scale, nullptr, glyph_);
-    tvlOutline_t outline;
+    outline.clear();
     buildOutline(glyph.zone(), true, outline);
+    const tvlBox_t box = tvlBoxOf(outline.points);
+    if (glyph.isStrokeGlyph()) {
+        outline.clear();
+    }
     const tvlTtMetric_t metric = face_.horizontalMetric(glyph_);
-    return {tvlBoxOf(outline.points), {metric.bearing, 0}, metric.advance, face_.unitsPerEm()};
+    return {box, {metric.bearing, 0}, metric.advance, face_.unitsPerEm()};
 }
 
 // A bad instruction in 'prep' fails only the glyph that set the size; those after it come unhinted.
