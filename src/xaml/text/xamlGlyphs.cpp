@@ -7,6 +7,7 @@
 #include "font/gphFont.h"
 #include "font/gphFontRip.h"
 #include "font/gphGlyphSink.h"
+#include "geometry/xamlVectorMath.h"
 #include "xaml/path/xamlGeometry.h"
 #include "xaml/xamlStDraw.h"
 
@@ -126,7 +127,9 @@ cmnRectF_t xamlGlyphs::bounds(const cmnMatrix_t& matrix, const cmnRectF_t& clipR
         return box_ = cmnRectF_t::empty();
     }
     const cmnMatrix_t own = transformUnder(matrix);
-    box_ = own.transformRect(extent_).intersected(hasClip() ? clip()->bounds(own, clipRect) : clipRect);
+    // A stroke that misses the centres of the pixels takes some beside it.
+    const cmnRectF_t ink = xamlGrown(own.transformRect(extent_), 1);
+    box_ = ink.intersected(hasClip() ? clip()->bounds(own, clipRect) : clipRect);
     for (xamlBrush* brush : {opacityMask(), fillBrush()}) {
         if (brush) {
             box_ = brush->bounds(own, box_);

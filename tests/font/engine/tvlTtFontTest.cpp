@@ -180,6 +180,13 @@ TEST(tvlTtFont, AStrokeThatMissesThePixelCentresShows) {
         EXPECT_THAT(testEngine(testTrueType({testSimpleGlyph({stroke})}).build(), 16).picture(0),
                     testing::HasSubstr("#"));
     }
+    // Also on the right edge of a glyph, and whichever way its contours run.
+    const testContour block = testRectangle(0, 0, 128, 192), stem = testRectangle(168, 0, 184, 192);
+    const auto turned = [](const testContour& contour) { return testContour(contour.rbegin(), contour.rend()); };
+    for (const std::vector<testContour>& letter :
+         {std::vector{block, stem}, {turned(block), turned(stem)}, {block, turned(stem)}}) {
+        EXPECT_EQ(testEngine(testTrueType({testSimpleGlyph(letter)}).build(), 16).picture(0), "##../##.#/##../");
+    }
 }
 
 // Glyph n is a rectangle n pixels wide.

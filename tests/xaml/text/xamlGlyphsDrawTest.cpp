@@ -160,6 +160,14 @@ TEST_P(xamlGlyphsDraw, HintingMovesNoInkOutOfTheRun) {
     }
 }
 
+TEST_P(xamlGlyphsDraw, AThinStemAtTheEndOfASmallRunShows) {
+    const testData letter = testSimpleGlyph({testRectangle(0, 0, 128, 1024), testRectangle(336, 0, 368, 1024)});
+    testTextPage page(GetParam(), testTrueType({{}, letter}).build());
+    for (double x = 8; x < 9; x += 0.125) {
+        EXPECT_EQ(testInkBox(page.draw(testGlyphs("Indices='1' Fill='#000000'", 8, x))).width(), 4) << x;
+    }
+}
+
 TEST_P(xamlGlyphsDraw, RecordsAGlyphThatCannotBeDrawn) {
     const testData badContourCount = testWords({0xFFF0, 0, 0, 512, 512});
     testSfnt font = testTrueType({{}, badContourCount});

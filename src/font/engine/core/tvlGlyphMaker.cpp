@@ -19,6 +19,15 @@ bool isInRange(const tvlBox_t& box) {
 // Outline units to 1/16 pixel.
 int32_t toSixteenths(int64_t value, int shift) { return tvlRoundedQuotient(value * 16, 1 << shift); }
 
+bool hasInkInColumn(const tvlBitmap_t& bitmap, size_t column) {
+    for (size_t at = column / 8; at < bitmap.bits.size(); at += bitmap.rowBytes) {
+        if (bitmap.bits[at] & 0x80 >> column % 8) {
+            return true;
+        }
+    }
+    return false;
+}
+
 }  // namespace
 
 tvlGlyphRecord_t tvlGlyphMaker::make(const Order_t& order) {
@@ -187,6 +196,8 @@ bool tvlGlyphMaker::makeBitmap(const Order_t& order, const tvlTransform_t& trans
     } else {
         flatten();
         scanConverter_.draw(info_.outline, area, transform.smallSize, bitmap.bits);
+        // Drop-out control may have put a thin stroke on the right edge there.
+        bitmap.width += hasInkInColumn(bitmap, bitmap.width);
     }
     return true;
 } catch (const tvlFailure& failure) {
