@@ -8,57 +8,13 @@
 #include "geometry/xamlScanner.h"
 #include "render/gphOut.h"
 #include "xaml/brush/xamlBrushFill.h"
+#include "xaml/brush/xamlGradientBands.h"
 #include "xaml/brush/xamlGradientBrush.h"
 #include "xaml/brush/xamlSolidColorBrush.h"
 
 namespace {
 
-constexpr double kNever = std::numeric_limits<double>::infinity();
-
-// The bands of a ramp, to be looked up for parameters that mostly lie close to the one before.
-class BandFinder {
-public:
-    // A parameter's band, and how much the parameter can fall or rise without leaving it.
-    struct Place {
-        uint32_t band;
-        double below, above;
-    };
-
-    BandFinder(const xamlGradientRamp& ramp, double narrowest)
-        : bands_(ramp.bands(narrowest)), spread_(ramp.spread()) {}
-
-    const std::vector<xamlGradientRamp::Band>& bands() const { return bands_; }
-
-    Place find(double t) {
-        bool mirrored = false;
-        if (spread_ == xamlSpreadMethod::Repeat) {
-            t = std::isfinite(t) ? t - std::floor(t) : 1;
-        } else if (spread_ == xamlSpreadMethod::Reflect) {
-            t = std::isfinite(t) ? t - 2 * std::floor(t / 2 + 0.5) : 0;
-            mirrored = t < 0;
-            t = std::fabs(t);
-        }
-        if (!holds(last_, t)) {
-            last_ += t >= bands_[last_].end ? last_ + 1 < bands_.size() : last_ > 0 ? -1 : 0;
-        }
-        if (!holds(last_, t)) {
-            const auto ends = std::span(bands_).first(bands_.size() - 1);
-            last_ = size_t(std::ranges::upper_bound(ends, t, {}, &xamlGradientRamp::Band::end) - ends.begin());
-        }
-        const double below = t - start(last_), above = bands_[last_].end - t;
-        return {uint32_t(last_), mirrored ? above : below, mirrored ? below : above};
-    }
-
-private:
-    double start(size_t band) const {
-        return band > 0 ? bands_[band - 1].end : spread_ == xamlSpreadMethod::Pad ? -kNever : 0;
-    }
-    bool holds(size_t band, double t) const { return t >= start(band) && t < bands_[band].end; }
-
-    const std::vector<xamlGradientRamp::Band> bands_;
-    const xamlSpreadMethod spread_;
-    size_t last_ = 0;
-};
+constexpr double kNever = xamlGradientBands::kNever;
 
 struct Vector {
     double x, y;
@@ -94,7 +50,7 @@ public:
 
     double at(double x, double y) const { return (x - x0_) * dtdx_ + (y - y0_) * dtdy_; }
     // For how many pixels to the right of that point, where the parameter is `t`, it is sure to stay in its band.
-    double reach(double, double, double, const BandFinder::Place& place) const {
+    double reach(double, double, double, const xamlGradientBands::Place& place) const {
         return dtdx_ < 0 ? place.below / -dtdx_ : place.above / dtdx_;
     }
     // The least change from one pixel to another along the whole gradient.
@@ -135,7 +91,7 @@ public:
         const double divisor = discriminant < 0 ? 0 : along + std::sqrt(discriminant);
         return divisor > 0 ? square / divisor : kNever;
     }
-    double reach(double x, double y, double t, const BandFinder::Place& place) const {
+    double reach(double x, double y, double t, const xamlGradientBands::Place& place) const {
         if (opening_ <= 0) {
             return 0;
         }
@@ -224,37 +180,27 @@ private:
 class xamlGradientBrush::Painter {
 public:
     Painter(const xamlGradientBrush& brush, const xamlBrushFill_t& fill)
-        : brush_(brush),
-          fill_(fill),
-          state_(fill.state),
-          ramp_(brush.stops_, brush.spread_, brush.interpolation_, state_.colorMgr()) {}
+        : brush_(brush), fill_(fill), state_(fill.state) {}
 
     template <class Field>
     void run(const Field& field, cfgGranularity kind) {
-        if (!std::isfinite(field.step())) {
-            paintFlat(ramp_.flatColor());
-            return;
-        }
         const gphSampling_t resolution = state_.out().media().resolution;
         const uint32_t pixels = xamlStepsForGranularity(state_.device.config.flattenGranularity(kind),
                                                         uint32_t(std::min(resolution.x, resolution.y)));
-        BandFinder finder(ramp_, pixels * field.step());
-        if (finder.bands().size() == 1) {
-            paintFlat(finder.bands()[0].color);
-        } else if (isBetterGathered(finder, field.bandWidth(finder.bands().size()))) {
-            paintGathered(field, finder);
+        const xamlGradientBands& bands = state_.scratch<xamlRecentGradients>().find(
+            brush_.stops_, brush_.spread_, brush_.interpolation_, pixels * field.step(), state_.colorMgr());
+        if (bands.size() == 1) {
+            paintFlat(bands.color(0));
+        } else if (isBetterGathered(bands, field.bandWidth(bands.size()))) {
+            paintGathered(field, bands, fill_.area);
         } else {
-            trace(field, finder, fill_.area, &fill_.coverage, fill_.opacity, fill_.target);
+            trace(field, bands, fill_.area, &fill_.coverage, fill_.opacity, fill_.target);
         }
     }
 
 private:
-    xamlSolidColorBrush solid(const cmnColor_t& color) const {
-        return xamlSolidColorBrush({ramp_.profile(), color}, brush_.opacity_);
-    }
-
-    void paintFlat(const cmnColor_t& color) const {
-        xamlSolidColorBrush brush = solid(color);
+    void paintFlat(const xamlColor_t& color) const {
+        xamlSolidColorBrush brush(color, brush_.opacity_);
         gphHints hints = hintsFor(brush);
         brush.draw(fill_.area, state_, fill_.coverage, fill_.opacityMask, fill_.opacity, fill_.target, hints);
     }
@@ -265,44 +211,42 @@ private:
     }
 
     // Whether to halftone or blend the bands as one image, which is quicker than one by one when a row has many.
-    bool isBetterGathered(const BandFinder& finder, double bandWidth) const {
+    bool isBetterGathered(const xamlGradientBands& bands, double bandWidth) const {
         constexpr double kNarrowForHalftone = 33;
         const gphFormat_t& target = fill_.target.format();
-        const bool isTranslucent =
-            brush_.opacity_ * fill_.opacity < 1 ||
-            std::ranges::any_of(finder.bands(), [](const auto& band) { return band.color.alpha < 1; });
+        const bool isTranslucent = brush_.opacity_ * fill_.opacity < 1 || bands.isTranslucent();
         return fill_.opacityMask || target.flags.has(gphFormatFlag::MixedSampling) ||
                (isTranslucent && bandWidth < kNever) || (target.hasLowDepthPlane() && bandWidth < kNarrowForHalftone);
     }
 
     template <class Field>
-    void paintGathered(const Field& field, BandFinder& finder) const {
+    void paintGathered(const Field& field, const xamlGradientBands& bands, const cmnRect_t& area) const {
         // Every pixel is written, so nothing has to be cleared first.
-        gphBitmapManaged pixels(fill_.workingFormat(true), fill_.area, state_, kGphPriorityScratch);
+        gphBitmapManaged pixels(fill_.workingFormat(true), area, state_, kGphPriorityScratch);
         pixels.pin();
-        cmnRect_t done = fill_.area;
+        cmnRect_t done = area;
         if (field.hasEqualRows()) {
             done.bottom = done.top + 1;
         }
-        trace(field, finder, done, nullptr, 1, pixels);
-        while (done.bottom < fill_.area.bottom) {
+        trace(field, bands, done, nullptr, 1, pixels);
+        while (done.bottom < area.bottom) {
             const cmnRect_t copy = done.translated(0, done.height());
             pixels.ropBlit(pixels, done, copy, gphRop::Copy);
             done.bottom = copy.bottom;
         }
         pixels.plane(0).flags.set(gphPlaneFlag::Premultiplied,
                                   pixels.format().hasAlpha() && !pixels.format().isAlphaOnly());
-        gphBitmapFeral painted(state_.formats().mask, fill_.area, false);
+        gphBitmapFeral painted(state_.formats().mask, area, false);
         painted.setFull();
         fill_.drawTexture(pixels, painted, "xamlGradientBrush::draw", "Texture creation failed");
     }
 
     // Covers `area` within `mask`. Without one the target is blank.
     template <class Field>
-    void trace(const Field& field, BandFinder& finder, const cmnRect_t& area, const gphBitmap* mask, float opacity,
-               gphBitmap& target) const {
+    void trace(const Field& field, const xamlGradientBands& bands, const cmnRect_t& area, const gphBitmap* mask,
+               float opacity, gphBitmap& target) const {
         // Each time that a band is painted takes as long as a good many stretches of it.
-        const size_t enough = std::max<size_t>(1 << 13, 16 * finder.bands().size());
+        const size_t enough = std::max<size_t>(1 << 13, 16 * bands.size());
         std::vector<Stretch> stretches;
         stretches.reserve(size_t(std::min<uint64_t>(area.pixelCount(), enough + xamlScanner::kMaxSpanWidth)));
         cmnRect_t part = area;
@@ -310,9 +254,9 @@ private:
             part.right = int32_t(std::min<int64_t>(area.right, int64_t(part.left) + xamlScanner::kMaxSpanWidth));
             for (int32_t y = part.top; y < part.bottom; ++y) {
                 const cmnRect_t row{part.left, y, part.right, y + 1};
-                lookAlongRow(field, finder, part, mask ? mask->inkBounds(row) : row, stretches);
-                if (stretches.size() >= enough || y + 1 == part.bottom) {
-                    paintStretches(finder, part, stretches, mask, opacity, target);
+                lookAlongRow(field, bands, part, mask ? mask->inkBounds(row) : row, stretches);
+                if (!stretches.empty() && (stretches.size() >= enough || y + 1 == part.bottom)) {
+                    paintStretches(bands, part, stretches, mask, opacity, target);
                     stretches.clear();
                 }
             }
@@ -320,54 +264,57 @@ private:
     }
 
     template <class Field>
-    static void lookAlongRow(const Field& field, BandFinder& finder, const cmnRect_t& area, const cmnRect_t& row,
-                             std::vector<Stretch>& stretches) {
-        uint64_t looks = 0;
-        for (int32_t x = row.left, next; x < row.right; x = next, ++looks) {
+    static void lookAlongRow(const Field& field, const xamlGradientBands& bands, const cmnRect_t& area,
+                             const cmnRect_t& row, std::vector<Stretch>& stretches) {
+        uint64_t samples = 0;
+        uint32_t band = 0;
+        for (int32_t x = row.left, next; x < row.right; x = next) {
             const double centerX = x + 0.5, centerY = row.top + 0.5, t = field.at(centerX, centerY);
-            const BandFinder::Place place = finder.find(t);
+            const xamlGradientBands::Place place = bands.find(t, band);
             const double reach = field.reach(centerX, centerY, t, place);
+            const bool isNear = place.band + 1 >= band && place.band <= band + 1;
+            samples += Field::kSamples + (isNear ? 0 : bands.samplesForJump());
+            band = place.band;
             next = !(reach > 1) ? x + 1 : reach < row.right - x ? x + int32_t(reach) : row.right;
-            if (x > row.left && stretches.back().band == place.band) {
+            if (x > row.left && stretches.back().band == band) {
                 stretches.back().to = uint16_t(next - area.left);
             } else {
-                stretches.push_back(
-                    {place.band, row.top - area.top, uint16_t(x - area.left), uint16_t(next - area.left)});
+                stretches.push_back({band, row.top - area.top, uint16_t(x - area.left), uint16_t(next - area.left)});
             }
         }
-        cmnSpend(cmnPrice::Sample, Field::kSamples * looks);
+        cmnSpend(cmnPrice::Sample, samples);
     }
 
-    void paintStretches(const BandFinder& finder, const cmnRect_t& area, std::span<const Stretch> stretches,
+    void paintStretches(const xamlGradientBands& bands, const cmnRect_t& area, std::span<const Stretch> stretches,
                         const gphBitmap* mask, float opacity, gphBitmap& target) const {
-        const size_t bandCount = finder.bands().size();
-        std::vector<size_t> ends(bandCount + 1);
+        const auto [least, most] = std::ranges::minmax(stretches, {}, &Stretch::band);
+        const uint32_t firstBand = least.band;
+        std::vector<size_t> ends(most.band - firstBand + 2);
+        cmnSpend(cmnPrice::Comparison, ends.size());
         for (const Stretch& stretch : stretches) {
-            ++ends[stretch.band + 1];
+            ++ends[stretch.band - firstBand + 1];
         }
         std::partial_sum(ends.begin(), ends.end(), ends.begin());
         std::vector<Stretch> byBand(stretches.size());
         for (const Stretch& stretch : stretches) {
-            byBand[ends[stretch.band]++] = stretch;
+            byBand[ends[stretch.band - firstBand]++] = stretch;
         }
 
         StretchRuns runsOf(area);
-        for (size_t band = 0, start = 0; band < bandCount; start = ends[band++]) {
-            if (start == ends[band]) {
-                continue;
-            }
+        for (size_t start = 0, end; start < byBand.size(); start = end) {
+            const uint32_t band = byBand[start].band;
+            end = ends[band - firstBand];
             cmnSpend(cmnPrice::Node);
-            const xamlSolidColorBrush brush = solid(finder.bands()[band].color);
+            const xamlSolidColorBrush brush(bands.color(band), brush_.opacity_);
             gphHints hints = hintsFor(brush);
-            brush.drawRuns(runsOf(std::span(byBand).subspan(start, ends[band] - start)), mask, state_, opacity, target,
-                           hints, !mask);
+            brush.drawRuns(runsOf(std::span(byBand).subspan(start, end - start)), mask, state_, opacity, target, hints,
+                           !mask);
         }
     }
 
     const xamlGradientBrush& brush_;
     const xamlBrushFill_t& fill_;
     xamlStDraw& state_;
-    const xamlGradientRamp ramp_;
 };
 
 void xamlGradientBrush::draw(const cmnRect_t& area, xamlStDraw& state, gphBitmap& coverage,

@@ -2,8 +2,10 @@
 
 #include <functional>
 
+#include "common/cmnWorkMeter.h"
+#include "support/basic/testRepeated.h"
 #include "support/page/testPage.h"
-#include "xaml/brush/xamlGradientRamp.h"
+#include "xaml/brush/xamlGradientBands.h"
 #include "xaml/path/xamlPath.h"
 
 using testing::HasSubstr;
@@ -127,6 +129,64 @@ TEST(Gradient, ManyStopsAreRefusedOnlyWhenStretchedFarBeyondThePage) {
     EXPECT_EQ(page.draw(gradient("64")).inked(), 64u * 64);
     EXPECT_THAT([&] { page.draw(gradient("1e9")); },
                 testing::ThrowsMessage<cmnException>(HasSubstr("too many colors")));
+}
+
+TEST(Gradient, FindsTheSameBandFromAnywhere) {
+    testPage page;
+    page.draw("");
+    std::vector<xamlGradientStop_t> stops;
+    for (const float offset : {0.0f, 0.3f, 0.30001f, 0.30002f, 0.7f, 1.0f}) {
+        const auto grey = uint8_t(stops.size() % 2 * 255);
+        stops.push_back({{nullptr, cmnColor_t::rgb8(grey, grey, grey)}, offset});
+    }
+    for (const xamlSpreadMethod spread : {xamlSpreadMethod::Pad, xamlSpreadMethod::Reflect, xamlSpreadMethod::Repeat}) {
+        const xamlGradientRamp ramp(stops, spread, xamlInterpolation::SRgbLinear, page.colorMgr());
+        const std::vector<xamlGradientRamp::Band> expected = ramp.bands(1e-7);
+        const xamlGradientBands bands(ramp, 1e-7);
+        ASSERT_EQ(bands.size(), expected.size());
+        ASSERT_GT(bands.size(), 700u);
+        for (size_t band = 0; band < bands.size(); ++band) {
+            const double begin = band > 0 ? expected[band - 1].end : 0;
+            for (const size_t near : {size_t(0), band, bands.size() - 1}) {
+                ASSERT_EQ(bands.find(begin, near).band, band + (expected[band].end == begin)) << band << " " << near;
+            }
+        }
+    }
+}
+
+TEST(Gradient, TakesTurnsWithOthersAtLittleCost) {
+    const std::string axis = R"(StartPoint="0,0" EndPoint="30,0" )",
+                      light = R"(ColorInterpolationMode="ScRgbLinearInterpolation" )";
+    const std::string paints[] = {
+        brush("Linear", axis + light),
+        brush("Linear", axis),
+        brush("Linear", axis + light, kBlackToWhite),
+        brush("Linear", axis + light + R"(SpreadMethod="Reflect")"),
+        brush("Linear", axis + light + R"(Transform="0.5,0,0,1,0,0")"),
+        brush("Linear", axis + light + R"(Opacity="0.5")"),
+        brush("Linear", axis + light,
+              R"(<GradientStop Offset="0" Color="#FF0000"/><GradientStop Offset="0.5" Color="#0000FF"/>)"),
+    };
+    testPage page;
+    const testPageOptions options{.dpi = 600};
+    std::string all;
+    testPicture expected;
+    for (const std::string& paint : paints) {
+        const std::string row = path(paint, cmnFormat("Data='M26,%d h8 v1 h-8 Z'", int(&paint - paints)));
+        all += row;
+        const testPicture alone = page.draw(row, options);
+        if (expected.pixels.empty()) {
+            expected = alone;
+        }
+        std::ranges::transform(alone.pixels, expected.pixels, expected.pixels.begin(),
+                               [](uint32_t a, uint32_t b) { return a & b; });
+    }
+    const uint64_t start = cmnWorkMeter::Total();
+    EXPECT_EQ(page.draw(all, options).differences(expected), 0u);
+    const uint64_t once = cmnWorkMeter::Total() - start;
+    page.draw(testRepeated(all, 20), options);
+    const uint64_t often = cmnWorkMeter::Total() - start - once;
+    EXPECT_LT(often, 6 * once);
 }
 
 TEST(Gradient, LinearMatchesItsParameter) {
