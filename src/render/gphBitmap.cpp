@@ -30,21 +30,38 @@ cmnRect_t runsInk(const gphPlane_t& plane, const cmnRect_t& window) {
     return ink.intersected(window);
 }
 
+// The words of one row that lie in `window`.
+struct Words {
+    const uint8_t* row;
+    int32_t width, first, end;
+
+    Words(const gphPlane_t& plane, const cmnRect_t& window, int32_t y)
+        : row(plane.rows().row(y)),
+          width(int32_t(plane.width)),
+          first(window.left / 32),
+          end(int32_t((int64_t(window.right) + 31) / 32)) {}
+
+    bool isBlank(int32_t word) const {
+        // What follows the last pixel of a row is undefined.
+        const int rest = std::min(width - word * 32, 32);
+        return __builtin_bswap32(pixLoad<uint32_t>(row, word)) >> (32 - rest) == 0;
+    }
+    int32_t firstInked() const {
+        int32_t word = first;
+        while (word < end && isBlank(word)) {
+            ++word;
+        }
+        return word;
+    }
+};
+
 cmnRect_t wordsInk(const gphPlane_t& plane, const cmnRect_t& window) {
-    const int32_t first = window.left / 32, end = int32_t((int64_t(window.right) + 31) / 32);
     cmnRect_t ink = cmnRect_t::empty();
     for (int32_t y = window.top; y < window.bottom; ++y) {
-        const uint8_t* const row = plane.rows().row(y);
-        // What follows the last pixel of a row is undefined.
-        const auto isBlank = [&](int32_t word) {
-            const int rest = std::min(int32_t(plane.width) - word * 32, 32);
-            return __builtin_bswap32(pixLoad<uint32_t>(row, word)) >> (32 - rest) == 0;
-        };
-        int32_t from = first, to = end;
-        while (from < to && isBlank(from)) {
-            ++from;
-        }
-        while (from < to && isBlank(to - 1)) {
+        const Words words(plane, window, y);
+        const int32_t from = words.firstInked();
+        int32_t to = words.end;
+        while (from < to && words.isBlank(to - 1)) {
             --to;
         }
         if (from < to) {
@@ -145,6 +162,25 @@ cmnRect_t gphBitmap::inkBounds(const cmnRect_t& rect) const {
     }
     const cmnRect_t ink = (plane.isRunLength() ? runsInk : wordsInk)(plane, local(*this, area));
     return ink.isEmpty() ? cmnRect_t::empty() : ink.translated(origin_.x, origin_.y);
+}
+
+cmnRect_t gphBitmap::firstInk(const cmnRect_t& row) const {
+    constexpr int32_t kGap = 8;  // words, which take no longer to paint than another run
+    const cmnRect_t window = local(*this, row.intersected(bounds()));
+    const Plane_t& plane = planes_[0];
+    if (window.isEmpty() || plane.isUniform() || plane.isRunLength() || !plane.data) {
+        return inkBounds(row);
+    }
+    const Words words(plane, window, window.top);
+    const int32_t from = words.firstInked();
+    int32_t to = from;
+    for (int32_t word = from; word < words.end && word <= to + kGap; ++word) {
+        to = words.isBlank(word) ? to : word + 1;
+    }
+    return from == to ? cmnRect_t::empty()
+                      : cmnRect_t{from * 32, window.top, cmnSaturate<int32_t>(int64_t(to) * 32), window.bottom}
+                            .intersected(window)
+                            .translated(origin_.x, origin_.y);
 }
 
 uint64_t gphBitmap::inkedPixels(const cmnRect_t& rect) const {

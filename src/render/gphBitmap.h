@@ -67,6 +67,8 @@ public:
     void setFull();
     // The part of `rect` that holds all of this 1-bit mask's ink, to the word; cmnRect_t::empty() for none.
     cmnRect_t inkBounds(const cmnRect_t& rect) const;
+    // The same for the first ink of a single row, up to where a gap begins that is worth leaving out.
+    cmnRect_t firstInk(const cmnRect_t& row) const;
     // How many pixels of `rect` painting through this 1-bit mask touches, at most: all those of each word with ink.
     uint64_t inkedPixels(const cmnRect_t& rect) const;
 

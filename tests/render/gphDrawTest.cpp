@@ -271,6 +271,20 @@ TEST(gphDraw, InkBoundsNarrowToTheRunsOrWords) {
     EXPECT_EQ(pixels.inkBounds({0, 0, 500, 500}), (cmnRect_t{132, 11, 164, 12}));
 }
 
+TEST(gphDraw, FirstInkEndsAtAWideGap) {
+    gphBitmapFeral mask(kMask, {100, 10, 1100, 11});
+    mask.clear(false);
+    EXPECT_EQ(mask.firstInk({0, 10, 2000, 11}), cmnRect_t::empty());
+    for (const int32_t x : {140, 300, 900, 1099}) {
+        mask.fillRect({x, 10, x + 1, 11});
+    }
+    EXPECT_EQ(mask.firstInk({0, 10, 2000, 11}), (cmnRect_t{132, 10, 324, 11}));
+    EXPECT_EQ(mask.firstInk({324, 10, 2000, 11}), (cmnRect_t{900, 10, 1100, 11}));
+    EXPECT_EQ(mask.firstInk({324, 10, 500, 11}), cmnRect_t::empty());
+    mask.setFull();
+    EXPECT_EQ(mask.firstInk({324, 10, 500, 11}), (cmnRect_t{324, 10, 500, 11}));
+}
+
 TEST(gphDraw, ResizingKeepsTheOriginAndTheMemoryOfAView) {
     gphBitmapFeral bitmap(kMask, {7, 9, 10, 11});
     bitmap.resize(40, 3);

@@ -49,10 +49,13 @@ void xamlBrushFill_t::drawTexture(gphBitmap& pixels, const gphBitmap& painted, c
     }
     coverage.ropBlit(painted, rect, gphRop::And);
     coverage.clearOutside(rect, false);
-    if (!coverage.isMarked()) {
-        return;
+    if (coverage.isMarked()) {
+        paintTexture(pixels, function, failure);
     }
+}
 
+void xamlBrushFill_t::paintTexture(gphBitmap& pixels, const char* function, const char* failure) const {
+    const cmnRect_t rect = pixels.bounds();
     cmnSpend(xamlPriceIn(pixels, cmnPrice::Copy), rect);
     const cmnScopeExit restore([&] { pixels.setOrigin({rect.left, rect.top}); });
     pixels.setOrigin(state.textureOrigin(target, rect.left, rect.top));

@@ -25,6 +25,8 @@ struct xamlBrushFill_t {
     // in the coverage. Opacity applies only to a target with alpha. Throws the given text when the output fails.
     void drawTexture(gphBitmap& pixels, const gphBitmap& painted, const char* function = "xamlImageBrush::draw",
                      const char* failure = "Texture creation failed") const;
+    // The same where all of `pixels` is painted. The coverage stays as it is.
+    void paintTexture(gphBitmap& pixels, const char* function, const char* failure) const;
 };
 
 // Blank pixels over a rectangle, in memory for a scope, with the mask of those that have been painted since.

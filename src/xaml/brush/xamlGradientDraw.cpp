@@ -192,7 +192,7 @@ public:
         if (bands.size() == 1) {
             paintFlat(bands.color(0));
         } else if (isBetterGathered(bands, field.bandWidth(bands.size()))) {
-            paintGathered(field, bands, fill_.area);
+            paintGatheredParts(field, bands, fill_.area);
         } else {
             trace(field, bands, fill_.area, &fill_.coverage, fill_.opacity, fill_.target);
         }
@@ -219,6 +219,29 @@ private:
                (isTranslucent && bandWidth < kNever) || (target.hasLowDepthPlane() && bandWidth < kNarrowForHalftone);
     }
 
+    // Leaves out the hollow of an outline, which can be most of the area. The ink reaches to all sides of that.
+    template <class Field>
+    void paintGatheredParts(const Field& field, const xamlGradientBands& bands, const cmnRect_t& area) const {
+        // Less is not worth dividing; nor is more when one row serves all.
+        const uint64_t small = field.hasEqualRows() ? 1 << 17 : 1 << 13;
+        cmnSpend(cmnPrice::Mask, area.pixelCount());
+        if (area.pixelCount() <= small || fill_.coverage.inkedPixels(area) >= area.pixelCount() / 4) {
+            paintGathered(field, bands, area);
+            return;
+        }
+        cmnRect_t first = area, second = area;
+        if (area.width() > area.height()) {
+            first.right = second.left = area.left + area.width() / 64 * 32;  // between two words of the mask
+        } else {
+            first.bottom = second.top = area.top + area.height() / 2;
+        }
+        for (const cmnRect_t& half : {first, second}) {
+            if (const cmnRect_t ink = fill_.coverage.inkBounds(half); !ink.isEmpty()) {
+                paintGatheredParts(field, bands, ink);
+            }
+        }
+    }
+
     template <class Field>
     void paintGathered(const Field& field, const xamlGradientBands& bands, const cmnRect_t& area) const {
         // Every pixel is written, so nothing has to be cleared first.
@@ -236,9 +259,7 @@ private:
         }
         pixels.plane(0).flags.set(gphPlaneFlag::Premultiplied,
                                   pixels.format().hasAlpha() && !pixels.format().isAlphaOnly());
-        gphBitmapFeral painted(state_.formats().mask, area, false);
-        painted.setFull();
-        fill_.drawTexture(pixels, painted, "xamlGradientBrush::draw", "Texture creation failed");
+        fill_.paintTexture(pixels, "xamlGradientBrush::draw", "Texture creation failed");
     }
 
     // Covers `area` within `mask`. Without one the target is blank.
@@ -253,8 +274,7 @@ private:
         for (; part.left < area.right; part.left = part.right) {
             part.right = int32_t(std::min<int64_t>(area.right, int64_t(part.left) + xamlScanner::kMaxSpanWidth));
             for (int32_t y = part.top; y < part.bottom; ++y) {
-                const cmnRect_t row{part.left, y, part.right, y + 1};
-                lookAlongRow(field, bands, part, mask ? mask->inkBounds(row) : row, stretches);
+                lookAlongRow(field, bands, part, y, mask, stretches);
                 if (!stretches.empty() && (stretches.size() >= enough || y + 1 == part.bottom)) {
                     paintStretches(bands, part, stretches, mask, opacity, target);
                     stretches.clear();
@@ -264,23 +284,32 @@ private:
     }
 
     template <class Field>
-    static void lookAlongRow(const Field& field, const xamlGradientBands& bands, const cmnRect_t& area,
-                             const cmnRect_t& row, std::vector<Stretch>& stretches) {
+    static void lookAlongRow(const Field& field, const xamlGradientBands& bands, const cmnRect_t& area, int32_t y,
+                             const gphBitmap* mask, std::vector<Stretch>& stretches) {
         uint64_t samples = 0;
         uint32_t band = 0;
-        for (int32_t x = row.left, next; x < row.right; x = next) {
-            const double centerX = x + 0.5, centerY = row.top + 0.5, t = field.at(centerX, centerY);
-            const xamlGradientBands::Place place = bands.find(t, band);
-            const double reach = field.reach(centerX, centerY, t, place);
-            const bool isNear = place.band + 1 >= band && place.band <= band + 1;
-            samples += Field::kSamples + (isNear ? 0 : bands.samplesForJump());
-            band = place.band;
-            next = !(reach > 1) ? x + 1 : reach < row.right - x ? x + int32_t(reach) : row.right;
-            if (x > row.left && stretches.back().band == band) {
-                stretches.back().to = uint16_t(next - area.left);
-            } else {
-                stretches.push_back({band, row.top - area.top, uint16_t(x - area.left), uint16_t(next - area.left)});
+        int32_t known = area.left;  // up to where the last look holds
+        cmnRect_t rest{area.left, y, area.right, y + 1};
+        while (!rest.isEmpty()) {
+            const cmnRect_t ink = mask ? mask->firstInk(rest) : rest;
+            for (int32_t x = ink.left, next; x < ink.right; x = next) {
+                if (x >= known) {
+                    const double centerX = x + 0.5, centerY = y + 0.5, t = field.at(centerX, centerY);
+                    const xamlGradientBands::Place place = bands.find(t, band);
+                    const double reach = field.reach(centerX, centerY, t, place);
+                    const bool isNear = place.band + 1 >= band && place.band <= band + 1;
+                    samples += Field::kSamples + (isNear ? 0 : bands.samplesForJump());
+                    band = place.band;
+                    known = !(reach > 1) ? x + 1 : reach < area.right - x ? x + int32_t(reach) : area.right;
+                }
+                next = std::min(known, ink.right);
+                if (x > ink.left && stretches.back().band == band) {
+                    stretches.back().to = uint16_t(next - area.left);
+                } else {
+                    stretches.push_back({band, y - area.top, uint16_t(x - area.left), uint16_t(next - area.left)});
+                }
             }
+            rest.left = ink.isEmpty() ? rest.right : ink.right;
         }
         cmnSpend(cmnPrice::Sample, samples);
     }

@@ -154,6 +154,36 @@ TEST(Gradient, FindsTheSameBandFromAnywhere) {
     }
 }
 
+TEST(Gradient, AnOutlineIsPartOfTheWholeAndPaysForItsInkAlone) {
+    const auto stops = [](const char* alpha) {
+        return cmnFormat(R"(<GradientStop Offset="0" Color="#%sFF0000"/><GradientStop Offset="1" Color="#%s0000FF"/>)",
+                         alpha, alpha);
+    };
+    const std::string whole = "M5,5 L630,9 620,620 9,610 Z", outline = whole + " M6,6 L10,609 619,619 629,10 Z";
+    const testPageOptions options{.dpi = 150};
+    testPage page;
+    const auto draw = [&](const std::string& paint, const std::string& data, uint64_t& work) {
+        const uint64_t before = cmnWorkMeter::Total();
+        const testPicture picture =
+            page.draw(testPage::Markup(path(paint, cmnFormat("Data='%s'", data)), 640, 640), options);
+        work = cmnWorkMeter::Total() - before;
+        return picture;
+    };
+    for (const char* alpha : {"FF", "80"}) {
+        uint64_t ofColor, ofOutline, ofWhole;
+        const size_t inked = draw(cmnFormat("<SolidColorBrush Color='#%sFF0000'/>", alpha), outline, ofColor).inked();
+        for (const std::string& paint :
+             {brush("Linear", R"(StartPoint="0,0" EndPoint="90,70" SpreadMethod="Reflect")", stops(alpha).c_str()),
+              brush("Radial", R"(Center="300,300" GradientOrigin="200,300" RadiusX="400" RadiusY="500")",
+                    stops(alpha).c_str())}) {
+            const testPicture all = draw(paint, whole, ofWhole), part = draw(paint, outline, ofOutline);
+            EXPECT_EQ(part.inked(), inked) << paint;
+            EXPECT_EQ(part.differences(all), all.inked() - inked) << paint;
+            EXPECT_LT(ofOutline, ofWhole / 4) << paint;
+        }
+    }
+}
+
 TEST(Gradient, TakesTurnsWithOthersAtLittleCost) {
     const std::string axis = R"(StartPoint="0,0" EndPoint="30,0" )",
                       light = R"(ColorInterpolationMode="ScRgbLinearInterpolation" )";
