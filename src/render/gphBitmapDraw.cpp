@@ -116,7 +116,7 @@ void markPremultiplied(gphBitmap& target) {
 }
 
 // A sample takes the same page pixel whatever area is being drawn. Stretching each mask over its own area would leave
-// gaps in a coarser plane between shapes that meet, such as the strips of a gradient.
+// gaps in a coarser plane between shapes that meet.
 Plane scaledMaskPlane(const PlaneFormat& format, const Placement& place, const gphPlaneScale& scale) {
     const std::vector<int32_t> columns = scale.columnsOf(place.area()), rows = scale.rowsOf(place.area());
     Plane plane{.drawn = 1, .width = uint32_t(columns.size()), .height = uint32_t(rows.size())};

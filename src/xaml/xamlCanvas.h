@@ -17,9 +17,6 @@ public:
     // Replaces a Canvas that is empty, or does nothing to its children, by those children.
     static void OptiFlatten(xamlStOptimize& walker, xamlStOptimize::iterator& position);
 
-    // RenderOptions.EdgeMode: kept and written back, but nothing is ever anti-aliased.
-    void setAliased(bool aliased) { aliased_ = aliased; }
-
     // The same Canvas without its children and its dictionary.
     std::unique_ptr<xamlCanvas> cloneEmpty() const;
 
@@ -34,5 +31,5 @@ private:
 
     void drawBlended(const cmnRect_t& area, xamlStDraw& state, gphBitmap* coverage, gphBitmap& target);
 
-    bool aliased_ = false;
+    bool aliased_ = false;  // RenderOptions.EdgeMode: written back, but nothing is ever anti-aliased
 };

@@ -18,8 +18,6 @@ constexpr uint64_t kCharacterBytes = 2;
 // A character of these can stand for a glyph.
 constexpr cmnStringView kGlyphAttributes[] = {u"UnicodeString", u"Indices"};
 constexpr uint64_t kGlyphBytes = 32;
-// A gradient becomes a brush with a Canvas and Paths in it.
-constexpr uint64_t kGradientBytes = 1024;
 
 template <class... Args>
 [[noreturn]] void failAtEnd(const xamlStParse& state, const char* format, const Args&... args) {
@@ -168,9 +166,7 @@ void xamlParser::open(const xamlElement_t& element, const xmlAttributes& attribu
                 .bytesBefore = state_.content_.taken(),
                 .deepestBefore = state_.deepest_,
                 .scopeSize = state_.scope_.size()};
-    const bool isGradient =
-        element.type == xamlNodeType::LinearGradientBrush || element.type == xamlNodeType::RadialGradientBrush;
-    uint64_t bytes = isGradient ? kGradientBytes : kElementBytes;
+    uint64_t bytes = kElementBytes;
     for (const xmlAttribute_t& attribute : attributes) {
         const bool mayBeGlyphs =
             element.type == xamlNodeType::Glyphs && std::ranges::count(kGlyphAttributes, attribute.local);

@@ -26,8 +26,8 @@ void runHandlers(xamlStOptimize& walker, xamlFixedPage& page) {
     checkCancel(walker.device);
 }
 
-// In page units, while each node still has its transform: reduces the content to solid colours, images and visuals that
-// fill polygons.
+// In page units, while each node still has its transform: reduces the content to colours, gradients, images and visuals
+// that fill polygons.
 void simplifyContent(xamlStOptimize& walker, xamlFixedPage& page, bool blackText) {
     walker.addHandler(xamlGlyphsStroked::OptiConvertStrokedGlyphs);
     walker.addHandler(xamlStOptimize::OptiRemoveInvisible);

@@ -23,8 +23,8 @@ struct xamlPlacement_t {
 };
 
 // Sets the colour manager up for the page and rewrites the page, whose bounds must have been computed, into what can be
-// drawn: device pixels, no curves, wide strokes or gradients, all transparency inside opacity groups. Answers the
-// printable pixels that it covers; when there are none it is not fit for drawing.
+// drawn: device pixels, no curves or wide strokes, all transparency inside opacity groups. Answers the printable pixels
+// that it covers; when there are none it is not fit for drawing.
 cmnRect_t xamlOptimizePage(xamlFixedPage& page, const xamlDevice_t& device, const xamlPlacement_t& placement);
 
 // The last step of xamlOptimizePage: regroups a page in device pixels so that every transparent object is drawn inside
