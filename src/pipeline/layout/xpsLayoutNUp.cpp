@@ -209,21 +209,28 @@ bool xpsLayoutBooklet::flush() {
     return xpsLayoutNUp::flush();
 }
 
-// A cover that is printed on one side only gets its blank side later. No page may be meant for that, so such a cover
-// goes around a booklet of the other pages. The last of an even number is on the cover too, which never takes more
-// sheets.
+// A printed cover goes around all signatures: around a booklet of the pages that are not on it. One that is printed on
+// one side only gets its blank side later, so no page may be meant for that. The last pages are on the cover too, which
+// never takes more sheets.
 bool xpsLayoutBooklet::coverImpose(std::vector<std::unique_ptr<xpsPage>>& pages) {
-    const bool isBack = cover_ == ptZelCoverKind::PrintBack;
-    if (!xpsIsDuplex(context()) || !(isBack || cover_ == ptZelCoverKind::PrintFront)) {
+    if (cover_ == ptZelCoverKind::NoCover || cover_ == ptZelCoverKind::BlankCover) {
         return true;
     }
-    if (pages.size() % 2 != 0) {
+    const bool duplex = xpsIsDuplex(context());
+    const size_t begin = duplex && cover_ == ptZelCoverKind::PrintBack ? 1 : 0;
+    const size_t end = duplex && cover_ == ptZelCoverKind::PrintFront ? 1 : 2;
+    while (pages.size() % (2 * (end - begin)) != 0) {
         pages.push_back(createBlank(grid_->size, nullptr));
     }
-    std::unique_ptr<xpsPage> first = std::move(pages.front()), last = std::move(pages.back());
-    pages.pop_back();
-    pages.erase(pages.begin());
-    return sideImpose(std::move(first), std::move(last), isBack);
+    for (size_t side = begin; side < end; ++side) {
+        std::unique_ptr<xpsPage> first = std::move(pages.front()), last = std::move(pages.back());
+        pages.pop_back();
+        pages.erase(pages.begin());
+        if (!sideImpose(std::move(first), std::move(last), side == 1)) {
+            return false;
+        }
+    }
+    return true;
 }
 
 // From the outermost sheet inwards: of eight pages, 8 1, 2 7, 6 3, 4 5.

@@ -141,6 +141,8 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"booklet with two covers", 8,
          booklet() + duplex + sheets("CoverFront", "PrintBoth") + sheets("CoverBack", "PrintFront"),
          "8+1F!/Card#2 2+7F/Card#2 6+3 4+5"},
+        {"signatures in a cover", 12, booklet("psk:Booklet", 4) + duplex + sheets("CoverFront", "PrintBoth"),
+         "12+1F!/Card#2 2+11F/Card#2 6+3 4+5 10+7 8+9"},
         {"one-sided booklet with a cover", 8, booklet() + sheets("CoverFront", "PrintFront"),
          "8+1F!/Card#2 2+7 6+3 4+5"},
         {"4-up", 5, testNUp(4), "1+2+3+4 5"},
