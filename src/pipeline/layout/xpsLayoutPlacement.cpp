@@ -165,8 +165,10 @@ void xpsLayoutScale::scale(xpsPage& page, const ptTicket& ticket) const {
 bool xpsLayoutPoster::pagePush(std::unique_ptr<xpsPage> page) {
     const ptTicket* ticket = page->isBlank() ? nullptr : effectiveTicket(*page);
     const int32_t side = posterSide(ticket);
-    // A poster's sheets are put up side by side: nothing belongs on their backs.
-    if (xpsIsDuplex(context()) && !page->isBlank() && (std::exchange(afterPoster_, side != 0) || side != 0)) {
+    // A poster's sheets are put up side by side: no page belongs on their backs. A blank side that follows one either
+    // is its back or starts a new sheet itself.
+    const bool afterPoster = std::exchange(afterPoster_, side != 0);
+    if (xpsIsDuplex(context()) && !page->isBlank() && (afterPoster || side != 0)) {
         page->ticketSet(context().package.ticketDerive(page->ticket(), "front: ForceFrontSide",
                                                        [](ptTicket& forced) { forced.setPageForceFrontSide(true); }));
     }

@@ -149,6 +149,12 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"3-up is 1-up", 2, testNUp(3), "1 2"},
         {"posters", 2, "", "1 1 1 1 2", kOrdinary, {{1, poster(4)}, {2, poster(5)}}},
         {"a poster, duplex", 3, duplex, "1! _ 1! _ 1! _ 1! _ 2! 3", kOrdinary, {{1, poster(4)}}},
+        {"a poster before a cover",
+         2,
+         duplex + sheets("CoverBack", "PrintBack"),
+         "1! _ 1! _ 1! _ 1! _ _B!/Card#2 2B/Card#2",
+         kOrdinary,
+         {{1, poster(4)}}},
         {"a poster at the end, duplex", 2, duplex, "1 _ 2! _ 2! _ 2! _ 2! _", kOrdinary, {{2, poster(4)}}},
 
         {"front cover", 2, sheets("CoverFront", "PrintFront"), "1F!/Card#2 2"},
