@@ -55,17 +55,19 @@ bool xpsLayoutMediaException::pagePush(std::unique_ptr<xpsPage> page) {
 // A later exception's sheet lies nearer to the page. No exception applies to the sheet of another, whose number of 0
 // would count as even: each would double the document.
 bool xpsLayoutBlankException::pagePush(std::unique_ptr<xpsPage> page) {
-    xpsPageQueue before, after;
     for (const ptBlankException* rule : rules_) {
         if (rule->containsPage(page->number())) {
             xpsPageQueue sheet = blankSheet(*page, *rule);
             const bool isBefore = rule->position() == ptBlankPosition::BeforeExceptionPages;
-            (isBefore ? before : after)
-                .insert(isBefore ? before.end() : after.begin(), std::move_iterator(sheet.begin()),
+            (isBefore ? before_ : after_)
+                .insert(isBefore ? before_.end() : after_.begin(), std::move_iterator(sheet.begin()),
                         std::move_iterator(sheet.end()));
         }
     }
-    return passOn(before) && passOn(std::move(page)) && passOn(after);
+    // In duplex a cover has two sides, which nothing may come between.
+    const bool awaitsBack = xpsIsDuplex(context()) && page->isCover() && sheet_.empty();
+    sheet_.push_back(std::move(page));
+    return awaitsBack || (passOn(before_) && passOn(sheet_) && passOn(after_));
 }
 
 xpsPageQueue xpsLayoutBlankException::blankSheet(const xpsPage& page, const ptBlankException& rule) const {

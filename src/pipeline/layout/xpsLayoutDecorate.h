@@ -1,4 +1,5 @@
-// The stages that add watermarks and overlays, and those that treat chosen pages differently. They hold nothing.
+// The stages that add watermarks and overlays, and those that treat chosen pages differently. They hold nothing
+// but a cover's front until its back comes.
 // An exception stage serves all the exceptions of its kind in the document's ticket, in their order.
 #pragma once
 
@@ -56,6 +57,8 @@ public:
 
 private:
     xpsPageQueue blankSheet(const xpsPage& page, const ptBlankException& rule) const;
+
+    xpsPageQueue before_, sheet_, after_;
 };
 
 class xpsLayoutWatermarkException final : public xpsLayoutException<ptWatermarkException> {

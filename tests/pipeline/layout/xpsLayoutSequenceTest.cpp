@@ -239,6 +239,9 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
          "_I!/Red#2 1F!/Card#2 _I!/Red 2 3B!/Card#2"},
         {"a blank sheet, duplex", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + duplex,
          "1 _ _I!/Red _I/Red 2 _"},
+        {"no blank sheet within a cover", 2,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + sheets("CoverFront", "PrintFront") + duplex,
+         "1F!/Card#2 _F/Card#2 _I!/Red#2 _I/Red#2 2 _"},
         {"a blank sheet, reversed", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + reverse,
          "2 _I/Red 1"},
     };
