@@ -73,8 +73,7 @@ public:
         tvlRequire(!symbolSet || symbolSet->covers(code), tvlErr::CodeOutOfRange);
         tvlFontRecord_t& font = fonts.use(request);
         findGlyph(font, request, request.options.has(tvlOption::SubstituteCode) ? substituteCode : code);
-        tvlOutline_t outline;
-        return font.glyphMetrics(outline);
+        return font.glyphMetrics();
     }
 
     tvlGlyphCache glyphs;

@@ -118,8 +118,8 @@ TEST(tvlScanConverter, SmallSizeLeavesThickShapesAlone) {
 }
 
 TEST(tvlOutlineFilters, FindContoursThatRunTheWrongWay) {
-    const auto wrongWay = [](const std::vector<std::vector<tvlPoint_t>>& contours) {
-        return tvlFindWrongWay(polygons(contours));
+    const auto wrongWay = [](const std::vector<std::vector<tvlPoint_t>>& contours, bool mirrored = false) {
+        return tvlFindWrongWay(polygons(contours), mirrored);
     };
     using testing::ElementsAre;
     EXPECT_THAT(wrongWay({square(0, 900), square(300, 600, false), square(400, 500)}),
@@ -128,6 +128,9 @@ TEST(tvlOutlineFilters, FindContoursThatRunTheWrongWay) {
                 ElementsAre(true, true, true));
     EXPECT_THAT(wrongWay({square(0, 900), square(300, 600)}), ElementsAre(false, false));
     EXPECT_THAT(wrongWay({square(0, 300), square(600, 900, false)}), ElementsAre(false, true));
+    EXPECT_THAT(wrongWay({square(0, 900, false), square(300, 600), square(700, 800)}, true),
+                ElementsAre(false, false, false));
+    EXPECT_THAT(wrongWay({square(0, 900), square(1000, 1100, false)}, true), ElementsAre(true, false));
 }
 
 TEST(tvlOutlineFilters, FlattenByHalving) {

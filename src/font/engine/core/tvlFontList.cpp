@@ -31,7 +31,7 @@ public:
         return turned;
     }
 
-    tvlMetrics_t glyphMetrics(tvlOutline_t& outline) override { return outlines_->glyphMetrics(outline); }
+    tvlMetrics_t glyphMetrics() override { return outlines_->glyphMetrics(); }
     void makeGlyph(const tvlFontRequest_t& request, const tvlTransform_t& transform, tvlOutlineInfo_t& info) override {
         outlines_->makeGlyph(request, transform, info);
         sfnt_->addVerticalMetrics(info);

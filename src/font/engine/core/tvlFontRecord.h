@@ -71,8 +71,7 @@ public:
     // Answers whether the glyph must be turned a quarter to stand upright in vertical text.
     virtual bool mapChar(const tvlFontRequest_t& request, const tvlCharacter_t& character) = 0;
 
-    // `outline` receives the glyph as it was designed, in a unit of the driver's own; nothing for one of strokes.
-    virtual tvlMetrics_t glyphMetrics(tvlOutline_t& outline) = 0;
+    virtual tvlMetrics_t glyphMetrics() = 0;
     // `info` comes in reset. What depends on the transform alone is worked out again only when that changes.
     virtual void makeGlyph(const tvlFontRequest_t& request, const tvlTransform_t& transform,
                            tvlOutlineInfo_t& info) = 0;

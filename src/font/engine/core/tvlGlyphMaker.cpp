@@ -48,8 +48,8 @@ tvlGlyphRecord_t tvlGlyphMaker::make(const Order_t& order) {
 
     shift_ = isTrueType ? 6 : 4;
     load(order, transform);
-    if (transform.smallSize || request.embolden != 0) {
-        turnWrongWay(order.font);
+    if (request.embolden != 0 || (transform.smallSize && !tvlIsOutlineType(type))) {
+        turnWrongWay(transform.mirrors);
     }
     if (request.embolden != 0) {
         embolden(request.embolden, transform, isTrueType);
@@ -79,13 +79,14 @@ void tvlGlyphMaker::load(const Order_t& order, const tvlTransform_t& transform) 
 }
 
 // Drop-out control and emboldening need to know on which side of a contour the ink is, and in many fonts some or all
-// run the wrong way. They are judged as designed: in a small glyph they may run into each other.
-void tvlGlyphMaker::turnWrongWay(tvlFontRecord_t& font) {
-    std::vector<tvlContourHeader_t>& contours = info_.outline.contours;
-    font.glyphMetrics(scratch_);
-    const std::vector<bool> wrongWay = tvlFindWrongWay(scratch_);
-    for (size_t i = 0; i < std::min(wrongWay.size(), contours.size()); ++i) {
-        contours[i].reversed ^= wrongWay[i];
+// run the wrong way.
+void tvlGlyphMaker::turnWrongWay(bool mirrored) {
+    if (info_.penSize != 0) {
+        return;
+    }
+    const std::vector<bool> wrongWay = tvlFindWrongWay(info_.outline, mirrored);
+    for (size_t i = 0; i < wrongWay.size(); ++i) {
+        info_.outline.contours[i].reversed ^= wrongWay[i];
     }
 }
 

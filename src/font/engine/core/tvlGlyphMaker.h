@@ -24,7 +24,7 @@ public:
 
 private:
     void load(const Order_t& order, const tvlTransform_t& transform);
-    void turnWrongWay(tvlFontRecord_t& font);
+    void turnWrongWay(bool mirrored);
     void embolden(uint16_t amount, const tvlTransform_t& transform, bool isTrueType);
     void flatten();
     std::optional<tvlPoint_t> verticalOrigin(const Order_t& order, const tvlTransform_t& transform);

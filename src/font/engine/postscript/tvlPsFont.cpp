@@ -29,8 +29,9 @@ tvlMetrics_t tvlPsFont_t::run(const tvlPsMatrix_t& matrix, const tvlBox_t& guard
             tvlRoundToShort(tvlDivide(1, font.matrix.value_or(kTvlPsDefaultMatrix)[0]))};
 }
 
-tvlMetrics_t tvlPsFont_t::glyphMetrics(tvlOutline_t& outline) {
-    return run({kUnitScale, 0, 0, kUnitScale}, {}, {}, outline);
+tvlMetrics_t tvlPsFont_t::glyphMetrics() {
+    tvlOutline_t discarded;
+    return run({kUnitScale, 0, 0, kUnitScale}, {}, {}, discarded);
 }
 
 void tvlPsFont_t::makeGlyph(const tvlFontRequest_t& request, const tvlTransform_t& t, tvlOutlineInfo_t& info) {

@@ -17,7 +17,7 @@ class tvlPsFont_t : public tvlFontRecord_t {
 public:
     tvlFontFormat outlineFormat() const final { return tvlFontFormat::PostScript; }
     cmnFlags<tvlFontStyle> style() const final { return dict().style; }
-    tvlMetrics_t glyphMetrics(tvlOutline_t& outline) final;
+    tvlMetrics_t glyphMetrics() final;
     void makeGlyph(const tvlFontRequest_t& request, const tvlTransform_t& transform, tvlOutlineInfo_t& info) final;
 
 protected:

@@ -57,26 +57,13 @@ tvlPoint_t twoThirdsTowards(tvlPoint_t end, tvlPoint_t control) {
 
 double cross(tvlPoint_t a, tvlPoint_t b) { return double(a.x) * b.y - double(a.y) * b.x; }
 
-// Both are positive for a contour that runs counter-clockwise. Curves count as their control polygons.
+// Positive for a contour that runs counter-clockwise. Curves count as their control polygons.
 double areaOf(std::span<const tvlPoint_t> contour) {
     double area = 0;
     for (size_t i = 1; i < contour.size(); ++i) {
         area += cross(contour[i - 1], contour[i]) / 2;
     }
     return area;
-}
-
-int windingAround(tvlPoint_t point, std::span<const tvlPoint_t> contour) {
-    int winding = 0;
-    for (size_t i = 1; i < contour.size(); ++i) {
-        const tvlPoint_t from = contour[i - 1], to = contour[i];
-        const bool upwards = from.y <= point.y;
-        if (upwards != (to.y <= point.y)) {
-            const double side = cross(to - from, point - from);
-            winding += upwards ? side > 0 : -(side < 0);
-        }
-    }
-    return winding;
 }
 
 }  // namespace
@@ -147,21 +134,43 @@ void tvlToCubics(const tvlOutline_t& source, tvlOutline_t& result) {
 }
 
 // What lies inside a contour is ink unless the contour is a hole, and those are surrounded by ink.
-std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline) {
-    cmnSpend(cmnPrice::Comparison, outline.contours.size() * outline.points.size());
-    std::vector<bool> wrongWay;
+std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored) {
+    struct Place_t {
+        tvlPoint_t at;
+        size_t contour;
+        int surroundings = 0;  // How often the other contours wind round it, their ink inside.
+    };
+    std::vector<Place_t> places;
     for (const tvlContourHeader_t& contour : outline.contours) {
         const std::span<const tvlPoint_t> points = outline.pointsOf(contour);
-        const tvlPoint_t at = tvlMidpoint(points[0], points[1]);
-        int surroundings = 0;
-        for (const tvlContourHeader_t& other : outline.contours) {
-            if (&other != &contour) {
-                const int winding = windingAround(at, outline.pointsOf(other));
-                surroundings += other.reversed ? winding : -winding;
+        places.push_back({tvlMidpoint(points[0], points[1]), places.size()});
+    }
+    // By height, so that each edge meets only the few beside it.
+    const auto height = [](const Place_t& place) { return place.at.y; };
+    std::ranges::sort(places, {}, height);
+
+    const auto directionOf = [&](size_t contour) { return outline.contours[contour].reversed != mirrored ? 1 : -1; };
+    for (size_t contour = 0; contour < outline.contours.size(); ++contour) {
+        const std::span<const tvlPoint_t> points = outline.pointsOf(outline.contours[contour]);
+        uint64_t met = points.size();
+        for (size_t i = 1; i < points.size(); ++i) {
+            const tvlPoint_t from = points[i - 1], to = points[i];
+            const int direction = from.y < to.y ? 1 : -1;
+            const int32_t end = std::max(from.y, to.y);
+            auto place = std::ranges::lower_bound(places, std::min(from.y, to.y), {}, height);
+            for (; place != places.end() && place->at.y < end; ++place, ++met) {
+                if (place->contour != contour && direction * cross(to - from, place->at - from) > 0) {
+                    place->surroundings += direction * directionOf(contour);
+                }
             }
         }
-        const double inside = contour.reversed ? areaOf(points) : -areaOf(points);
-        wrongWay.push_back(surroundings != 0 ? surroundings < 0 : inside < 0);
+        cmnSpend(cmnPrice::Comparison, met);
+    }
+
+    std::vector<bool> wrongWay(places.size());
+    for (const auto& [at, contour, surroundings] : places) {
+        const double inside = directionOf(contour) * areaOf(outline.pointsOf(outline.contours[contour]));
+        wrongWay[contour] = surroundings != 0 ? surroundings < 0 : inside < 0;
     }
     return wrongWay;
 }

@@ -17,9 +17,8 @@ void tvlEmbolden(const tvlOutline_t& source, tvlPoint_t vector, bool mirrored, t
 // Promotes quadratics to cubics.
 void tvlToCubics(const tvlOutline_t& source, tvlOutline_t& result);
 
-// For each contour, whether its ink is on the other side than its header says. Takes time with the square of their
-// number.
-std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline);
+// For each contour, whether its ink is on the other side than its header says.
+std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored);
 
 // Calls `visit(segment, points)` for the segments of a contour after its move; points[0] is where each starts.
 template <class Visit>

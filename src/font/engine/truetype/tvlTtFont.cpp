@@ -96,19 +96,15 @@ void tvlTtFont::addVerticalMetrics(tvlOutlineInfo_t& info) const {
     info.verticalAdvance = verticalMetric_.advance;
 }
 
-tvlMetrics_t tvlTtFont::glyphMetrics(tvlOutline_t& outline) {
+tvlMetrics_t tvlTtFont::glyphMetrics() {
     // At this size a font unit is one unit of the outline.
     const int32_t em = face_.unitsPerEm() << 10;
     const tvlTtScale_t scale({em, 0, 0, em}, face_.unitsPerEm(), false);
     tvlTtLoader glyph(face_, scale, nullptr, glyph_);
-    outline.clear();
+    tvlOutline_t outline;
     buildOutline(glyph.zone(), true, outline);
-    const tvlBox_t box = tvlBoxOf(outline.points);
-    if (glyph.isStrokeGlyph()) {
-        outline.clear();
-    }
     const tvlTtMetric_t metric = face_.horizontalMetric(glyph_);
-    return {box, {metric.bearing, 0}, metric.advance, face_.unitsPerEm()};
+    return {tvlBoxOf(outline.points), {metric.bearing, 0}, metric.advance, face_.unitsPerEm()};
 }
 
 // A bad instruction in 'prep' fails only the glyph that set the size; those after it come unhinted.

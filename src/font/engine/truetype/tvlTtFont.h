@@ -26,7 +26,7 @@ public:
     bool matches(const tvlFontRequest_t& request) const override { return request.faceIndex == faceIndex_; }
     void selectCharMap(const tvlFontRequest_t& request, const tvlCharacter_t& character) override;
     bool mapChar(const tvlFontRequest_t& request, const tvlCharacter_t& character) override;
-    tvlMetrics_t glyphMetrics(tvlOutline_t& outline) override;
+    tvlMetrics_t glyphMetrics() override;
     void makeGlyph(const tvlFontRequest_t& request, const tvlTransform_t& transform, tvlOutlineInfo_t& info) override;
     std::optional<tvlGlyph_t> embeddedBitmap(const tvlFontRequest_t& request, const tvlTransform_t& transform,
                                              uint32_t rowAlignment) override;
