@@ -107,13 +107,15 @@ TEST(gphFontStrike, BuildsTheEngineRequest) {
     const auto matrixOf = [](const tvlFontRequest_t& r) { return std::array{r.m00, r.m01, r.m10, r.m11}; };
 
     const tvlFontRequest_t plain = gphFontStrike(*face, {12.003f}, {2, 0.5f, 0, 3, 7, 7}).buildRequest();
-    EXPECT_EQ(matrixOf(plain), (std::array{6146, -1536, 0, 9218}));
+    EXPECT_EQ(matrixOf(plain), (std::array{1536, -384, 0, 2305}));
     EXPECT_EQ(plain.outputType, tvlOutputType::Bitmap);
     // A drawing measured in inches has the same text.
     EXPECT_EQ(gphFontStrike(*face, {12.003f / 96}, {192, 48, 0, 288, 7, 7}).buildRequest(), plain);
+    // So has a line that is fitted to its width by less than shows.
+    EXPECT_EQ(gphFontStrike(*face, {12.003f}, {1.9998f, 0.5f, 0, 3, 7, 7}).buildRequest(), plain);
 
     const tvlFontRequest_t styled = gphFontStrike(*face, {12, Style::BoldItalic, true}).buildRequest();
-    EXPECT_EQ(matrixOf(styled), (std::array{1118, 3072, -3072, 0}));
+    EXPECT_EQ(matrixOf(styled), (std::array{280, 768, -768, 0}));
     EXPECT_EQ(styled.embolden, 328);
 
     EXPECT_EQ(gphFontStrike(*face, {1023}).buildRequest().outputType, tvlOutputType::Bitmap);
