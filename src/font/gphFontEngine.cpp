@@ -76,10 +76,12 @@ void gphFontEngine::select(tvlFontRequest_t request) {
 tvlErr gphFontEngine::makeGlyph(uint16_t id, const tvlGlyph_t*& glyph) {
     // A glyph that fails is not cached: it throws inside the engine, and is reported, each time.
     const tvlErr status = tvlMakeGlyph(context_, id, glyph);
-    if (status != tvlErr::Ok && status != tvlErr::EmptyGlyph) {
-        cmnSpend(cmnPrice::FontFault);
+    if (status == tvlErr::Ok || status == tvlErr::EmptyGlyph) {
+        return status;
     }
-    return status;
+    cmnSpend(cmnPrice::FontFault);
+    // Text that is squeezed to nothing has nothing to show.
+    return status == tvlErr::SingularTransform ? tvlErr::EmptyGlyph : status;
 }
 
 void gphFontEngine::forgetFont(const uint8_t* file) noexcept {

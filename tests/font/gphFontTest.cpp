@@ -130,6 +130,9 @@ TEST(gphFontRip, DrawsCffGlyphsWhole) {
     for (const cfgRasterizer rasterizer : {Engine, Gdi}) {
         testTextPage page(rasterizer, cff.wrap().setWord("head", 40, -128).build());
         EXPECT_EQ(page.draw(testGlyphs("Indices='1' Fill='#000000'")).inked(), 64u + 64u - 16u);
+        // Far too small to see, which is no failure.
+        EXPECT_EQ(page.draw(testGlyphs("Indices='1' Fill='#000000'", 1e-4)).inked(), 0u);
+        EXPECT_EQ(page.log.text(), "");
     }
 }
 
