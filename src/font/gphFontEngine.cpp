@@ -51,6 +51,8 @@ tvlFontRequest_t gphFontOrder_t::request() const {
     request.m10 = toRequestUnits(-em.m21);
     request.m11 = toRequestUnits(em.m22);
     request.matrixShift = kMatrixShift;
+    // The hairlines of a light font are thinner than a pixel far beyond small sizes.
+    request.options = tvlOption::SmallSize;
     request.embolden = cmnSaturate<uint16_t>(embolden * 16383.5f + 0.5f);
     constexpr float kBitmapLimit = 1024;
     request.outputType = gphEmPixels(emSize, toPixels) < kBitmapLimit ? tvlOutputType::Bitmap : tvlOutputType::Lines;

@@ -160,11 +160,19 @@ TEST_P(xamlGlyphsDraw, HintingMovesNoInkOutOfTheRun) {
     }
 }
 
-TEST_P(xamlGlyphsDraw, AThinStemAtTheEndOfASmallRunShows) {
-    const testData letter = testSimpleGlyph({testRectangle(0, 0, 128, 1024), testRectangle(336, 0, 368, 1024)});
-    testTextPage page(GetParam(), testTrueType({{}, letter}).build());
-    for (double x = 8; x < 9; x += 0.125) {
-        EXPECT_EQ(testInkBox(page.draw(testGlyphs("Indices='1' Fill='#000000'", 8, x))).width(), 4) << x;
+TEST_P(xamlGlyphsDraw, AThinStemAtTheEndOfARunShows) {
+    const struct {
+        double em;
+        int stemWidth, inkWidth;
+    } kCases[] = {{8, 32, 4}, {128, 4, 43}};
+    for (const auto& c : kCases) {
+        const testData letter =
+            testSimpleGlyph({testRectangle(0, 0, 128, 1024), testRectangle(336, 0, 336 + c.stemWidth, 1024)});
+        testTextPage page(GetParam(), testTrueType({{}, letter}).build());
+        for (double x = 8; x < 9; x += 0.125) {
+            EXPECT_EQ(testInkBox(page.draw(testGlyphs("Indices='1' Fill='#000000'", c.em, x))).width(), c.inkWidth)
+                << c.em << " " << x;
+        }
     }
 }
 
