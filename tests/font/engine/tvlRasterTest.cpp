@@ -112,6 +112,17 @@ TEST(tvlScanConverter, SmallSizeKeepsThinStrokesWhole) {
     }
 }
 
+TEST(tvlScanConverter, SmallSizeKeepsDots) {
+    // Beside a centre, below one, and below two.
+    for (const auto& [left, bottom, width, height] :
+         {std::array{100, 80, 50, 40}, {100, 100, 50, 50}, {100, 100, 50, 110}}) {
+        const std::vector<tvlPoint_t> dot = {
+            {left, bottom}, {left, bottom + height}, {left + width, bottom + height}, {left + width, bottom}};
+        EXPECT_EQ(blobsOf(scan(polygons({dot}), true)), std::vector{1}) << height;
+    }
+    EXPECT_TRUE(blobsOf(scan(polygons({{{100, 80}, {100, 90}, {110, 90}}}), true)).empty()) << "a flaw of the font";
+}
+
 TEST(tvlScanConverter, SmallSizeLeavesThickShapesAlone) {
     const tvlOutline_t ring = polygons({square(70, 1100), square(400, 800, false)});
     EXPECT_EQ(testPictureOf(scan(ring, true)), testPictureOf(scan(ring)));

@@ -57,16 +57,15 @@ tvlPoint_t twoThirdsTowards(tvlPoint_t end, tvlPoint_t control) {
 
 double cross(tvlPoint_t a, tvlPoint_t b) { return double(a.x) * b.y - double(a.y) * b.x; }
 
-// Positive for a contour that runs counter-clockwise. Curves count as their control polygons.
-double areaOf(std::span<const tvlPoint_t> contour) {
+}  // namespace
+
+double tvlAreaOf(std::span<const tvlPoint_t> contour) {
     double area = 0;
     for (size_t i = 1; i < contour.size(); ++i) {
         area += cross(contour[i - 1], contour[i]) / 2;
     }
     return area;
 }
-
-}  // namespace
 
 void tvlFlatten(const tvlOutline_t& source, int32_t pixel, tvlOutline_t& result) {
     result.clear();
@@ -169,7 +168,7 @@ std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored) {
 
     std::vector<bool> wrongWay(places.size());
     for (const auto& [at, contour, surroundings] : places) {
-        const double inside = directionOf(contour) * areaOf(outline.pointsOf(outline.contours[contour]));
+        const double inside = directionOf(contour) * tvlAreaOf(outline.pointsOf(outline.contours[contour]));
         wrongWay[contour] = surroundings != 0 ? surroundings < 0 : inside < 0;
     }
     return wrongWay;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "font/engine/tvlGlyph.h"
@@ -16,6 +17,9 @@ void tvlEmbolden(const tvlOutline_t& source, tvlPoint_t vector, bool mirrored, t
 
 // Promotes quadratics to cubics.
 void tvlToCubics(const tvlOutline_t& source, tvlOutline_t& result);
+
+// Positive for a contour that runs counter-clockwise. Curves count as their control polygons.
+double tvlAreaOf(std::span<const tvlPoint_t> contour);
 
 // For each contour, whether its ink is on the other side than its header says.
 std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored);

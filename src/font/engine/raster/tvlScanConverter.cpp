@@ -4,6 +4,7 @@
 
 #include "common/cmnWorkMeter.h"
 #include "font/engine/core/tvlFixed.h"
+#include "font/engine/raster/tvlOutlineFilters.h"
 
 namespace {
 
@@ -48,6 +49,7 @@ public:
         }
         column_ = column;
         last_ = crossing;
+        ++crossings_;
     }
 
     // A point of a segment that crosses no scanline.
@@ -69,6 +71,10 @@ public:
         }
     }
 
+    // Whether the contour is so small that it was nothing but tips.
+    bool isLost() const { return start_ && isUpright_ && crossings_ <= 4; }
+    void inkDot() { pixels_.set(first_ ? first_->row : start_->y, column_); }
+
 private:
     struct Crossing {
         int32_t row, column;
@@ -76,6 +82,7 @@ private:
     };
 
     void join(int32_t column, int32_t row) {
+        isUpright_ = isUpright_ && column == column_;
         const int32_t end = reversed_ ? column : column_;
         for (int32_t x = reversed_ ? column_ : column; x < end; ++x, ++work_) {
             pixels_.set(row, x);
@@ -99,6 +106,8 @@ private:
     std::optional<Crossing> first_;    // That point, when it is a crossing; it is stamped last.
     std::optional<Crossing> last_;
     int32_t column_ = 0;
+    bool isUpright_ = true;  // All in one column.
+    int crossings_ = 0;
 };
 
 // Finds where an outline crosses the scanlines through the pixel centres. Rows count upwards from 0; a crossing's
@@ -141,6 +150,11 @@ private:
         closeEdge(upwards);
         if (connector) {
             connector->close();
+            // A full stop may lie between the centres of the pixels. Lesser specks are flaws of the font.
+            const double quarterPixel = double(half_) * half_;
+            if (connector->isLost() && (reversed ? 1 : -1) * tvlAreaOf(points) >= quarterPixel) {
+                connector->inkDot();
+            }
         }
     }
 
