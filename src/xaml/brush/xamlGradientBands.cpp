@@ -12,7 +12,7 @@ xamlGradientBands::xamlGradientBands(const xamlGradientRamp& ramp, double narrow
     for (const xamlGradientRamp::Band& band : bands) {
         edges_.push_back(band.end);
         colors_.push_back(band.color);
-        translucent_ |= band.color.alpha < 1;
+        translucent_ |= !band.color.isOpaque();
     }
     starts_.resize(size() + 2);
     for (const xamlGradientRamp::Band& band : bands) {
