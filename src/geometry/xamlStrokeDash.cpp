@@ -45,11 +45,28 @@ xamlDashPattern_t::xamlDashPattern_t(const xamlStrokeStyle_t& style) : style_(st
     start_ = at_;
 }
 
+void xamlDashPattern_t::coarsen(double shortestPeriod) {
+    while (period_ < shortestPeriod) {
+        period_ *= 2;
+        scale_ *= 2;
+        start_.remaining *= 2;
+    }
+    reset();
+}
+
 xamlDashState xamlDashPattern_t::state() const {
     if (!inDash()) {
         return at_.entered ? InGap : DashEnded;
     }
     return at_.entered ? InDash : at_.remaining == 0 ? ZeroDash : DashBegins;
+}
+
+double xamlDashPattern_t::lengthened(double least) const {
+    if (state() != DashBegins || remaining() >= least) {
+        return 0;
+    }
+    const double gap = entry((at_.index + 1) % style_.dashes.size());
+    return std::max(remaining(), std::min(least, (remaining() + gap) / 2));
 }
 
 void xamlDashPattern_t::consume(double length) {
@@ -192,7 +209,7 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
         const double step = ends ? length - position : pattern_.remaining();
         if (pattern_.inDash()) {
             dashStart = dashStart.value_or(position);
-            leastEnd = pattern_.startsDashBelow(shortest) ? position + shortest : leastEnd;
+            leastEnd = position + pattern_.lengthened(shortest);
         } else if (step > 0 || style_.dashCap != xamlLineCap::Flat) {
             endDash();  // flat dashes that touch are one piece
         }
@@ -203,11 +220,13 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
     endDash();
 }
 
-// One dot, so that none can vanish. A cap makes a dash long enough.
+// One dot, or up to a dot's diagonal in a slanting line, so that none can vanish. A cap makes a dash long enough.
 double xamlStrokeDash::shortestDash(const Edge& edge) const {
-    return device_.keepsThinStrokes() && style_.dashCap == xamlLineCap::Flat
-               ? edge.step.length / device_.inDots(edge.to - edge.from).length()
-               : 0;
+    if (!device_.keepsThinStrokes() || style_.dashCap != xamlLineCap::Flat) {
+        return 0;
+    }
+    const cmnPoint_t dots = device_.inDots(edge.to - edge.from);
+    return edge.step.length * (std::fabs(dots.x) + std::fabs(dots.y)) / xamlDot(dots, dots);
 }
 
 // The distances along the edge between which it can be seen; both are its length when it cannot.

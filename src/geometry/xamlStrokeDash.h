@@ -11,6 +11,8 @@ enum class xamlDashState : uint8_t { InGap, DashEnded, DashBegins, InDash, ZeroD
 class xamlDashPattern_t {
 public:
     explicit xamlDashPattern_t(const xamlStrokeStyle_t& style);
+    // Doubles a pattern until it has at least this period.
+    void coarsen(double shortestPeriod);
 
     // The length of one round; zero when the pattern cannot be walked.
     double period() const { return period_; }
@@ -19,8 +21,9 @@ public:
     // Back to the stroke's dash offset.
     void reset() { at_ = start_; }
     bool inDash() const { return at_.index % 2 == 0; }
-    // Whether a dash starts here that is shorter than this.
-    bool startsDashBelow(double length) const { return state() == xamlDashState::DashBegins && remaining() < length; }
+    // The length to give a dash that starts here and is shorter than `least`. It takes no more than half of the room
+    // up to the next dash. Zero for any other.
+    double lengthened(double least) const;
     double remaining() const { return at_.remaining; }
     xamlDashState state() const;
 
@@ -34,9 +37,10 @@ private:
         bool entered = false;  // some of the entry lies behind
     };
 
-    double entry(size_t index) const { return double(style_.dashes[index] * style_.thickness); }
+    double entry(size_t index) const { return double(style_.dashes[index] * style_.thickness) * scale_; }
 
     const xamlStrokeStyle_t& style_;
+    double scale_ = 1;
     double period_ = 0;
     bool hasInk_ = false;
     Position start_, at_;

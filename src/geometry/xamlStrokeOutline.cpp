@@ -8,6 +8,9 @@ namespace {
 // In device pixels. A finer pattern could only show as noise.
 constexpr double kShortestPeriod = 0.25;
 
+// In dots. Where dashes without caps follow each other once a dot, all could fall between the dots.
+constexpr double kFinestDots = 1.5;
+
 // In dots. Where the edges of a line one dot wide lie in the middle of a row, rounding errors would decide whether it
 // covers none, one or two rows. So it is drawn a little wider, and a little aside.
 constexpr float kSlack = 1.0f / 64;
@@ -54,9 +57,13 @@ xamlGeomView_t xamlStrokeOutline(const xamlGeomView_t& geometry, const xamlStrok
         return {};
     }
 
-    const xamlDashPattern_t pattern(style);
+    xamlDashPattern_t pattern(style);
+    const bool isDashed = pattern.period() * device.scale >= kShortestPeriod;
+    if (isDashed && style.dashCap == xamlLineCap::Flat) {
+        pattern.coarsen(kFinestDots * std::max(device.dot.x, device.dot.y) / device.scale);
+    }
     const auto stroke = [&](const xamlGeomView_t& source, const xamlGeomDevice_t& seen, const cmnMatrix_t& toDashes) {
-        if (pattern.period() * device.scale >= kShortestPeriod) {
+        if (isDashed) {
             strokeAll(xamlStrokeDash(style, pattern, seen, toDashes, scratch), source);
         } else if (pattern.period() == 0 || pattern.hasInk()) {
             strokeAll(xamlStrokeFill(style, seen, scratch), source);

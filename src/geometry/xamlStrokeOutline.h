@@ -21,6 +21,6 @@ struct xamlPenFrame_t {
 // lies in scratch.output, where `geometry` must not lie, and is empty when the stroke covers nothing.
 //
 // A dash pattern that cannot be walked (a negative entry, no length) or whose period is far below a device pixel
-// strokes solid. No line comes out thinner than device.dot.
+// strokes solid. No line comes out thinner than device.dot, and dashes and gaps shorter than that still show as such.
 xamlGeomView_t xamlStrokeOutline(const xamlGeomView_t& geometry, const xamlStrokeStyle_t& style,
                                  const xamlGeomDevice_t& device, xamlGeomScratch& scratch);

@@ -126,11 +126,18 @@ TEST(PathDraw, ThinStrokesBecomeLinesOfWholePixels) {
     EXPECT_EQ(page.draw(cmnFormat(line, "4", "")).inked(), 36u);
     EXPECT_EQ(page.draw(cmnFormat(line, "0", "")).inked(), 0u);
 
-    // Dashes stay outlines, but none is too thin to be seen, and none changes its length.
+    // Dashes stay outlines, but none is too thin or too short to be seen, and none of their gaps closes.
     for (const char* y : {"10.1", "10.5", "10.9"}) {
-        const char* dashed = R"(<Path Stroke="#000000" StrokeThickness="0.1" Data="M8,%s H38" StrokeDashArray="%s"/>)";
-        EXPECT_EQ(page.draw(cmnFormat(dashed, y, "60 40")).inked(), 18u) << y;
-        EXPECT_EQ(page.draw(cmnFormat(dashed, y, "2 58")).inked(), 5u) << y;
+        const auto inked = [&](const char* way, const char* dashes) {
+            const char* dashed =
+                R"(<Path Stroke="#000000" StrokeThickness="0.1" Data="M8,%s %s" StrokeDashArray="%s"/>)";
+            return page.draw(cmnFormat(dashed, y, way, dashes)).inked();
+        };
+        EXPECT_EQ(inked("H38", "60 40"), 18u) << y;
+        EXPECT_EQ(inked("H38", "2 58"), 5u) << y;
+        EXPECT_EQ(inked("H38", "5 5"), 15u) << y;
+        EXPECT_NEAR(double(inked("H38", "1 10")), 14, 1) << y;
+        EXPECT_GE(inked("l21,21", "2 58"), 5u) << y;
     }
     // Lines on whole pixels, whose edges lie in the middle of a row but for rounding errors.
     for (int row = 20; row < 220; ++row) {
