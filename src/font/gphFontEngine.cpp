@@ -21,8 +21,8 @@ void expect(tvlErr status, const char* function, const char* step) noexcept {
     }
 }
 
-// Glyphs show no finer steps than 1/64 pixel. Each more would be a font of its own to the glyph cache, in a document that
-// fits every line to its width.
+// Glyphs show no finer steps than 1/64 pixel. Each more would be a font of its own to the glyph cache, in a document
+// that fits every line to its width.
 constexpr uint16_t kMatrixShift = 6;
 
 int32_t toRequestUnits(float pixels) { return cmnSaturate<int32_t>(std::round(pixels * (1 << kMatrixShift))); }
