@@ -8,7 +8,7 @@ namespace {
 // In device pixels. A finer pattern could only show as noise.
 constexpr double kShortestPeriod = 0.25;
 
-// In dots. Where dashes without caps follow each other once a dot, all could fall between the dots.
+// In dots. Where dashes follow each other once a dot, all could fall between the dots, or run together.
 constexpr double kFinestDots = 1.5;
 
 // In dots. Where the edges of a line one dot wide lie in the middle of a row, rounding errors would decide whether it
@@ -57,19 +57,23 @@ xamlGeomView_t xamlStrokeOutline(const xamlGeomView_t& geometry, const xamlStrok
         return {};
     }
 
-    xamlDashPattern_t pattern(style);
+    const std::optional<xamlPenFrame_t> frame = xamlPenFrame_t::For(style.thickness, device);
+    xamlStrokeStyle_t drawn = style;
+    if (frame && style.dashCap != xamlLineCap::Flat) {
+        drawn.dashCap = xamlLineCap::Square;  // a round spot as small as a dot could fall between the dots
+    }
+    xamlDashPattern_t pattern(drawn);
     const bool isDashed = pattern.period() * device.scale >= kShortestPeriod;
-    if (isDashed && style.dashCap == xamlLineCap::Flat) {
+    if (isDashed && (frame || style.dashCap == xamlLineCap::Flat)) {
         pattern.coarsen(kFinestDots * std::max(device.dot.x, device.dot.y) / device.scale);
     }
     const auto stroke = [&](const xamlGeomView_t& source, const xamlGeomDevice_t& seen, const cmnMatrix_t& toDashes) {
         if (isDashed) {
-            strokeAll(xamlStrokeDash(style, pattern, seen, toDashes, scratch), source);
+            strokeAll(xamlStrokeDash(drawn, pattern, seen, toDashes, scratch), source);
         } else if (pattern.period() == 0 || pattern.hasInk()) {
-            strokeAll(xamlStrokeFill(style, seen, scratch), source);
+            strokeAll(xamlStrokeFill(drawn, seen, scratch), source);
         }
     };
-    const std::optional<xamlPenFrame_t> frame = xamlPenFrame_t::For(style.thickness, device);
     if (!frame) {
         stroke(geometry, device, {});
         return scratch.output.view();

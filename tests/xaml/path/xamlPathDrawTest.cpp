@@ -138,6 +138,7 @@ TEST(PathDraw, ThinStrokesBecomeLinesOfWholePixels) {
         EXPECT_EQ(inked("H38", "5 5"), 15u) << y;
         EXPECT_NEAR(double(inked("H38", "1 10")), 14, 1) << y;
         EXPECT_GE(inked("l21,21", "2 58"), 5u) << y;
+        EXPECT_GE(inked("H38", R"(0 58" StrokeDashCap="Round)"), 5u) << y;
     }
     // Lines on whole pixels, whose edges lie in the middle of a row but for rounding errors.
     for (int row = 20; row < 220; ++row) {
