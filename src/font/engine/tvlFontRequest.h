@@ -58,8 +58,8 @@ constexpr uint16_t kTvlNoDesignValue = 0xFFFF;
 
 // One font at one size, transform and style. Equal requests share their cached glyphs.
 //
-// The defaults ask for bitmaps by glyph id from a resident sfnt, so a caller sets the data, the
-// matrix and the em sizes, and adds what else it needs.
+// The defaults ask for bitmaps by glyph id from a resident sfnt, so a caller sets the data, the matrix and the em
+// sizes, and adds what else it needs.
 struct tvlFontRequest_t {
     // The whole font file, also for a collection. It must stay unchanged until tvlForgetFont or tvlExit.
     const uint8_t* fontData = nullptr;

@@ -43,7 +43,6 @@ public:
     uint32_t faceIndex() const { return faceIndex_; }
     float unitsPerEm() const { return unitsPerEm_; }
     uint16_t glyphCount() const { return glyphCount_; }
-    bool hasTrueTypeOutlines() const { return !cff_; }
 
     // 0 when the character is not mapped. With `fallback`, a symbol font also answers for the printable range.
     uint16_t charToGlyph(char16_t code, bool fallback = true) const;

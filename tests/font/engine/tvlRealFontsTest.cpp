@@ -57,7 +57,8 @@ TEST(tvlRealFonts, OutlinesEqualThoseOfAnIndependentReader) {
     };
     for (const auto& font : kFonts) {
         const cmnOtf reader(u"font", font.file, font.face);
-        testEngine engine(font.file, reader.unitsPerEm(), reader.hasTrueTypeOutlines() ? Quadratics : Cubics);
+        const bool isCff = font.file[0] == 'O';  // "OTTO"
+        testEngine engine(font.file, reader.unitsPerEm(), isCff ? Cubics : Quadratics);
         engine.request.faceIndex = font.face;
         engine.request.options = tvlOption::NoHinting;
         EXPECT_EQ(figuresOf(engine, reader, u'g'), font.g);
