@@ -1,7 +1,6 @@
 #include "config/cfgConfig.h"
 
 #include "common/cmnException.h"
-#include "common/cmnNumber.h"
 #include "config/cfgMediaSize.h"
 #include "platform/drvEnvironment.h"
 
@@ -12,19 +11,10 @@ using enum cfgKey_t::Presence;
 
 constexpr cmnStringView kBackends[] = {u"Xps", u"Image", u"Postscript"};
 
-std::optional<int32_t> angle(cmnStringView text) {
-    const auto value = cfgSigned(text);
-    return value == INT32_MAX || value == INT32_MIN ? std::nullopt : value;
-}
-
 std::optional<double> threshold(cmnStringView text) {
     const auto value = cfgNumber(text);
     return value == UINT32_MAX ? std::nullopt : value;
 }
-
-// These two take whatever number starts the text.
-std::optional<uint32_t> looseUnsigned(cmnStringView text) { return cmnParseU32(text, 0).value; }
-std::optional<int32_t> looseDecimal(cmnStringView text) { return cmnParseI32(text).value; }
 
 template <auto kSyntax>
 bool validate(S&, cmnStringView text) {
@@ -89,7 +79,7 @@ constexpr cfgKey_t kExtension[] = {
 };
 
 constexpr cfgKey_t kFeature[] = {
-    {u"NUp", u"MismatchRotate", cfgValue<&S::nupMismatchAngle, angle>},
+    {u"NUp", u"MismatchRotate", cfgValue<&S::nupMismatchAngle, cfgSigned>},
     {u"NUp", u"EjectOnNewSize", cfgSwitch<&S::nupEjectOnNewSize>},
     {u"NUp", u"ScaleMedia", cfgSwitch<&S::nupScaleMedia>},
     {u"Watermarks", u"Zoom", cfgSwitch<&S::wmZoom>},
@@ -108,8 +98,8 @@ constexpr cfgKey_t kOption[] = {
     {u"DocumentRelationSearch", u"Enable", cfgSwitch<&S::documentRelationSearch>},
     {u"DocumentRelationSearch", u"Distance", cfgValue<&S::relationSearchDistance, cfgUnsigned>, kOptional,
      cfgIsEnabled},
-    {u"DefaultDPI", u"XDpi", cfgValue<&S::resolutionX, looseUnsigned>, kRequired},
-    {u"DefaultDPI", u"YDpi", cfgValue<&S::resolutionY, looseUnsigned>, kRequired},
+    {u"DefaultDPI", u"XDpi", cfgValue<&S::resolutionX, cfgUnsigned>, kRequired},
+    {u"DefaultDPI", u"YDpi", cfgValue<&S::resolutionY, cfgUnsigned>, kRequired},
     {u"DefaultPaperOffsets", u"Left", cfgValue<&S::paperOffsetLeft, cfgReal>},
     {u"DefaultPaperOffsets", u"Top", cfgValue<&S::paperOffsetTop, cfgReal>},
     {u"DefaultPaperOffsets", u"Right", cfgValue<&S::paperOffsetRight, cfgReal>},
@@ -152,7 +142,7 @@ constexpr cfgKey_t kOptimize[] = {
     {u"JpegCompression", u"Enable", cfgSwitch<&S::compression>},
     {u"JpegCompression", u"Enable", cfgSwitch<&S::jpegCompression>},
     {u"JpegCompression", u"", cfgConstant<&S::jpegLevel, 75>, kOptional, cfgIsEnabled},
-    {u"JpegCompression", u"Level", cfgValue<&S::jpegLevel, looseUnsigned>, kOptional, cfgIsEnabled},
+    {u"JpegCompression", u"Level", cfgValue<&S::jpegLevel, cfgUnsigned>, kOptional, cfgIsEnabled},
 };
 
 constexpr cfgKey_t kRender[] = {
@@ -171,9 +161,9 @@ constexpr cfgKey_t kWorkaround[] = {
     {u"ConvertCFFToType1", u"Enable", cfgSwitch<&S::convertCffToType1>},
     {u"FlattenJpeg", u"Enable", cfgSwitch<&S::flattenJpeg>},
     {u"NoBitmasks", u"Enable", cfgSwitch<&S::noBitmasks>},
-    {u"MaxPathTiles", u"Value", cfgValue<&S::maxPathTiles, looseDecimal>, kOptional, cfgIsEnabled},
-    {u"MaxGlyphTiles", u"Value", cfgValue<&S::maxGlyphTiles, looseDecimal>, kOptional, cfgIsEnabled},
-    {u"MaxPathPoints", u"Value", cfgValue<&S::maxPathPoints, looseDecimal>, kOptional, cfgIsEnabled},
+    {u"MaxPathTiles", u"Value", cfgValue<&S::maxPathTiles, cfgSigned>, kOptional, cfgIsEnabled},
+    {u"MaxGlyphTiles", u"Value", cfgValue<&S::maxGlyphTiles, cfgSigned>, kOptional, cfgIsEnabled},
+    {u"MaxPathPoints", u"Value", cfgValue<&S::maxPathPoints, cfgSigned>, kOptional, cfgIsEnabled},
 };
 
 constexpr cfgKey_t kDebug[] = {

@@ -80,7 +80,7 @@ bool cfgIsPageGroup(const xmlAttributes& attributes) { return cfgAttribute(attri
 
 std::optional<uint32_t> cfgUnsigned(cmnStringView text) {
     const auto value = wholeText(cmnParseU32(text, 0), text);
-    return value == UINT32_MAX ? std::nullopt : value;
+    return value == UINT32_MAX || text.find(u'-') != cmnStringView::npos ? std::nullopt : value;
 }
 
 std::optional<uint32_t> cfgKilobytes(cmnStringView text) {
@@ -88,7 +88,10 @@ std::optional<uint32_t> cfgKilobytes(cmnStringView text) {
     return kilobytes ? cmnSaturate<uint32_t>(uint64_t(*kilobytes) << 10) : kilobytes;
 }
 
-std::optional<int32_t> cfgSigned(cmnStringView text) { return wholeText(cmnParseI32(text, 0), text); }
+std::optional<int32_t> cfgSigned(cmnStringView text) {
+    const auto parsed = cmnParseI32(text, 0);
+    return parsed.outOfRange ? std::nullopt : wholeText(parsed, text);
+}
 
 std::optional<double> cfgNumber(cmnStringView text) { return wholeText(cmnParseDouble(text), text); }
 

@@ -201,11 +201,19 @@ void cimConsumer::preparePage(xpsPage& page, const ptTicket* ticket) {
 
 // False, with nothing sent to the output, when the page shows nothing in the printable area.
 bool cimConsumer::drawSide(xpsPage& page, const ptTicket* ticket) {
+    const cmnRectF_t printable = cmnRectF_t::from(out_.media().printable);
+    if (printable.isEmpty()) {
+        const cmnPoint_t size = page.pageSize(ticket);
+        const cmnRectF_t area = page.imageableArea(ticket, false);
+        cmnErrorLog::Record(cmnErrorCategory::Filter, cmnErrorCode::Conflict, kDeliverPage,
+                            "The margins leave nothing of the paper; w: %g, h: %g, l: %g, t: %g, r: %g, b: %g", size.x,
+                            size.y, area.left, area.top, size.x - area.right, size.y - area.bottom);
+        return false;
+    }
     xamlFixedPage& root = page.root();
     const xamlRenderFlags content = xamlPreparePage(root);
     const cmnMatrix_t transform =
         cimDeviceTransform(out_.media(), page, ticket, !state_.frontDone && !state_.secondPass);
-    const cmnRectF_t printable = cmnRectF_t::from(out_.media().printable);
     const cmnRectF_t box = root.bounds({}, transform.invert().transformRect(printable));
     if (box.isEmpty()) {
         return false;

@@ -147,6 +147,15 @@ TEST(cimSheet, ContentOutsideThePrintableAreaGivesABlankSide) {
     print.settings.paperOffsetLeft = 24;
     ASSERT_TRUE(print.run(testJob("x")));
     EXPECT_EQ(print.sheetCalls(), "sheet blankSide /sheet");
+    EXPECT_EQ(print.log, "");
+}
+
+TEST(cimSheet, MarginsThatLeaveNoPrintableAreaAreAnError) {
+    testPrint print;
+    print.settings.paperOffsetLeft = print.settings.paperOffsetRight = 30;
+    ASSERT_TRUE(print.run(testJob("x")));
+    EXPECT_EQ(print.sheetCalls(), "sheet blankSide /sheet");
+    EXPECT_THAT(print.log, testing::HasSubstr("margins leave nothing of the paper; w: 48, h: 96, l: 30"));
 }
 
 TEST(cimSheet, AnUprightFrontHasItsOwnMarginsHoweverTheDeviceTakesIt) {
