@@ -160,7 +160,7 @@
 #define VNO_SIDE_FACE 0x3u
 #define VNO_SIDE_BLANK 0x4u
 
-/* VnoMediaFormat_t.feed. Modules in the field use these spellings. */
+/* VnoMediaFormat_t.feed. These spellings are part of the interface. */
 #define VNO_FEEDEGE_EITHER 0u
 #define VNO_FEEDEDGE_SHORT 1u
 #define VNO_FEEDEGE_LONG 2u
