@@ -242,6 +242,10 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"no blank sheet within a cover", 2,
          blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + sheets("CoverFront", "PrintFront") + duplex,
          "1F!/Card#2 _F/Card#2 _I!/Red#2 _I/Red#2 2 _"},
+        {"blank sheets in a booklet", 8,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "5") +
+             blanks("BlankSheetException2", "zel:BeforeExceptionPages", "3") + booklet() + duplex,
+         "8+1 2+7 _I!/Red _I/Red _I!/Red _I/Red 6+3 4+5"},
         {"a blank sheet, reversed", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + reverse,
          "2 _I/Red 1"},
     };
