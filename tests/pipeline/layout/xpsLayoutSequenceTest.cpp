@@ -79,7 +79,7 @@ std::string run(const Case& c, int copies) {
     testJobRun run(job);
     cfgSettings_t& s = run.config.settings();
     s.featureBooklet = s.featureDocCollate = s.featureExceptions = s.featureInterleaves = s.featureNUp = true;
-    s.featurePageOrder = s.featurePoster = s.featureZelCovers = true;
+    s.featurePageCopyCount = s.featurePageOrder = s.featurePoster = s.featureZelCovers = true;
     Consumer consumer(c.device);
     EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
     return consumer.calls;
@@ -213,6 +213,12 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"manual duplex", 5, duplex, "1 3 5 flip 2 4 _", kManual},
         {"manual duplex, reversed", 4, duplex, "3 1 flip 4#4 2#4",
          kManual | kFrontsReversed | kBacksReversed | kBackBin},
+        {"manual duplex, copies of pages",
+         4,
+         duplex,
+         "1 3 3 flip 2 4 4",
+         kManual,
+         {{2, testParameter("psk:PageCopies", 2)}, {3, testParameter("psk:PageCopies", 2)}}},
         {"manual duplex of a lone front", 1, duplex, "1L", kManual | kLoneFronts},
         {"manual duplex of a lone front and its copy", 1, duplex + sheets("Interleaves", "DuplicateInterleaves"),
          "1IL!/Card#2 1L", kManual | kLoneFronts},
