@@ -252,6 +252,16 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
          blanks("BlankSheetException1", "zel:AfterExceptionPages", "5") +
              blanks("BlankSheetException2", "zel:BeforeExceptionPages", "3") + booklet() + duplex,
          "8+1 2+7 _I!/Red _I/Red _I!/Red _I/Red 6+3 4+5"},
+        {"blank sheets around the last page, a cover", 4,
+         blanks("BlankSheetException1", "zel:BeforeExceptionPages", "4") +
+             blanks("BlankSheetException2", "zel:AfterExceptionPages", "4") + sheets("CoverBack", "PrintFront"),
+         "1 2 3 _I!/Red 4B!/Card#2 _I!/Red"},
+        {"a blank sheet after a cover with two pages", 4,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "2 4") + sheets("CoverBack", "PrintBoth") + duplex,
+         "1 2 _I!/Red _I/Red 3B!/Card#2 4B/Card#2 _I!/Red _I/Red"},
+        {"a blank sheet is not the inside of a cover", 1,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + sheets("CoverBack", "PrintBoth") + duplex,
+         "1B!/Card#2 _B/Card#2 _I!/Red _I/Red"},
         {"a blank sheet, reversed", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + reverse,
          "2 _I/Red 1"},
     };
