@@ -1,5 +1,7 @@
 #include "pipeline/layout/xpsLayoutInserts.h"
 
+#include "pipeline/layout/xpsLayoutPlacement.h"
+
 namespace {
 
 bool isInserted(const std::unique_ptr<xpsPage>& side) { return side->hasMark(xpsPageMark::Interleave); }
@@ -56,7 +58,7 @@ bool xpsLayoutZelCover::coverEmit() {
             sheet.push_back(std::move(held_.front()));
             held_.pop_front();
             xpsPage& page = *sheet.back();
-            page.ticketSet(xpsSheetTickets_t::Derive(page.ticket(), cover_.media(), context()).*side);
+            mediaChange(page, xpsSheetTickets_t::Derive(page.ticket(), cover_.media(), context()).*side);
         } else {
             sheet.push_back(createBlank(size, tickets.*side));
         }
@@ -73,6 +75,25 @@ bool xpsLayoutZelCover::coverEmit() {
         return passOn(held_) && passOn(sheet);
     }
     return passOn(sheet) && passOn(held_);
+}
+
+void xpsLayoutZelCover::mediaChange(xpsPage& page, ptTicket* ticket) const {
+    const auto paper = [&] {
+        const ptTicket* effective = effectiveTicket(page);
+        return std::pair(page.pageSize(effective, true),
+                         xpsSheetArea(settings(), effective, page.pageSize(effective), page.orientation(effective)));
+    };
+    const auto [oldSize, oldArea] = paper();
+    page.ticketSet(ticket);
+    const auto [size, area] = paper();
+    if (!page.hasMark(xpsPageMark::Folded) || size.equals(oldSize)) {
+        return;
+    }
+    const float fit = oldArea.isEmpty() || area.isEmpty()
+                          ? 1
+                          : std::min({1.0f, area.width() / oldArea.width(), area.height() / oldArea.height()});
+    page.contentsWrap({fit, 0, 0, fit, (size.x - oldSize.x * fit) / 2, (size.y - oldSize.y * fit) / 2});
+    page.root().setSize(size.x, size.y);
 }
 
 xpsLayoutInterleave::xpsLayoutInterleave(const xpsLayoutContext_t& context, const ptDocumentInterleaves& interleaves)
