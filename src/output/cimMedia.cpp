@@ -195,8 +195,9 @@ cmnMatrix_t cimDeviceTransform(const gphMediaFormat_t& media, const xpsPage& pag
                 y = float(media.resolution.y) * (1 / kCimUnitsPerInch);
     const auto sheetWidth = float(media.sheetWidth), sheetHeight = float(media.sheetHeight);
     const auto [width, height] = readingSize(page, ticket);
+    const bool fits = media.landscape ? width >= height : width <= height;
     cmnMatrix_t matrix;
-    if (media.landscape ? width >= height : width <= height) {
+    if (fits) {
         matrix.scale(x, y);
     } else {
         matrix.scale(y, x);
@@ -207,7 +208,11 @@ cmnMatrix_t cimDeviceTransform(const gphMediaFormat_t& media, const xpsPage& pag
     const cfgOrientation orientation = page.orientation(ticket);
     const bool reversed =
         orientation == cfgOrientation::ReversePortrait || orientation == cfgOrientation::ReverseLandscape;
-    const bool tumbles = media.duplex == (media.landscape ? VNO_DUPLEX_LONG : VNO_DUPLEX_SHORT);
+    // Seen through the paper, a back is the mirror image of what is printed, left to right. A fold that is upright on
+    // the page lies across the raster when the page is turned.
+    const bool tumbles = page.hasMark(xpsPageMark::Folded)
+                             ? cfgIsLandscape(orientation) != fits
+                             : media.duplex == (media.landscape ? VNO_DUPLEX_LONG : VNO_DUPLEX_SHORT);
     if (media.rotate180 ^ (ticket && ticket->isPageRotate180()) ^ reversed ^
         (!frontSide && tumbles != media.rotateBacks)) {
         matrix.rotate(180);

@@ -256,6 +256,31 @@ TEST(cimSheet, CornerMarksLandRightForEveryOrientationFeedDuplexModeAndSide) {
     }
 }
 
+TEST(cimSheet, ThePagesOfABookletLieBackToBackWhateverEdgeTheTicketNames) {
+    for (int choice = 0; choice < 8; ++choice) {
+        const bool landscape = choice & 1, longFeed = choice & 2;
+        const char* edge = choice & 4 ? "psk:TwoSidedLongEdge" : "psk:TwoSidedShortEdge";
+        // Pages 1 and 2 have a mark in the corner that is away from the fold and comes to lie on the same spot.
+        const int width = landscape ? 96 : 68, height = landscape ? 68 : 96;
+        const std::string one = landscape ? testBox("#FF0000", 0, 48, 20, 68) : testBox("#FF0000", 48, 0, 68, 20);
+        testPackage job = testJob(
+            "",
+            testParameter("psk:Gutter", 1) + testFeature("psk:JobDuplexAllDocumentsContiguously", edge) +
+                testFeature("psk:DocumentBinding", "psk:Booklet", testScoredRef("psk:BindingGutter", "psk:Gutter")));
+        job.page(testPageMarkup(width, height, one));
+        job.page(testPageMarkup(width, height, testBox("#FF0000", 0, 0, 20, 20)));
+        testPrint print;
+        print.settings.featureBooklet = true;
+        print.module.media = [&](VnoMediaFormat_t& media) {
+            media.feed = longFeed ? VNO_FEEDEGE_LONG : VNO_FEEDEDGE_SHORT;
+        };
+        ASSERT_TRUE(print.run(job)) << print.log;
+        const int front = cornerOf(print.module.sides.at(0), 0xFF0000);
+        EXPECT_GE(front, 0) << choice;
+        EXPECT_EQ(cornerOf(print.module.sides.at(1), 0xFF0000), front ^ 1) << choice;
+    }
+}
+
 TEST(cimSheet, ManualDuplexPrintsEverySideOnASheetOfItsOwnAndTurnsTheBacks) {
     testPackage job = testJob("", testFeature("psk:JobDuplexAllDocumentsContiguously", "psk:TwoSidedShortEdge"));
     for (int page = 1; page <= 3; ++page) {

@@ -64,8 +64,9 @@ bool xpsLayoutBlankException::pagePush(std::unique_ptr<xpsPage> page) {
                         std::move_iterator(sheet.end()));
         }
     }
-    // In duplex a cover has two sides, which nothing may come between.
-    const bool awaitsBack = xpsIsDuplex(context()) && page->isCover() && sheet_.empty();
+    // In duplex a cover and a booklet's sheet have two sides, which nothing may come between.
+    const bool paired = page->isCover() || page->hasMark(xpsPageMark::Folded);
+    const bool awaitsBack = xpsIsDuplex(context()) && paired && sheet_.empty();
     sheet_.push_back(std::move(page));
     return awaitsBack || (passOn(before_) && passOn(sheet_) && passOn(after_));
 }

@@ -1,9 +1,25 @@
 #include "pipeline/layout/xpsLayoutInserts.h"
 
+#include "pipeline/layout/xpsLayoutPlacement.h"
+
+namespace {
+
+bool isInserted(const std::unique_ptr<xpsPage>& side) { return side->hasMark(xpsPageMark::Interleave); }
+
+}  // namespace
+
 bool xpsLayoutZelCover::pagePush(std::unique_ptr<xpsPage> page) {
     // What is on the front cover cannot be on the back cover too.
     if (done_ || (page->hasMark(xpsPageMark::FrontCover) && cover_.kind() != ptZelCoverKind::BlankCover)) {
         return passOn(held_) && passOn(std::move(page));
+    }
+    // A sheet that was inserted is no page for a cover, and stays behind the one that it follows.
+    if (isInserted(page)) {
+        if (held_.empty()) {
+            return passOn(std::move(page));
+        }
+        held_.push_back(std::move(page));
+        return true;
     }
     held_.push_back(std::move(page));
     const size_t wanted = cover_.kind() == ptZelCoverKind::PrintBoth && xpsIsDuplex(context()) ? 2 : 1;
@@ -11,12 +27,17 @@ bool xpsLayoutZelCover::pagePush(std::unique_ptr<xpsPage> page) {
         done_ = held_.size() == wanted;
         return !done_ || coverEmit();
     }
-    if (held_.size() <= wanted) {
+    if (held_.size() - size_t(std::ranges::count_if(held_, isInserted)) <= wanted) {
         return true;
     }
-    page = std::move(held_.front());
-    held_.pop_front();
-    return passOn(std::move(page));
+    do {
+        page = std::move(held_.front());
+        held_.pop_front();
+        if (!passOn(std::move(page))) {
+            return false;
+        }
+    } while (isInserted(held_.front()));
+    return true;
 }
 
 bool xpsLayoutZelCover::flush() {
@@ -25,17 +46,19 @@ bool xpsLayoutZelCover::flush() {
 }
 
 bool xpsLayoutZelCover::coverEmit() {
+    // Nothing may come between the two sides of a cover.
+    std::ranges::stable_partition(held_, std::not_fn(isInserted));
     const auto tickets = xpsSheetTickets_t::Derive(held_.front()->ticket(), cover_.media(), context());
     const cmnPoint_t size = held_.front()->pageSize(tickets.front);
     const ptZelCoverKind kind = cover_.kind();
 
     xpsPageQueue sheet;
     const auto sideAdd = [&](ptTicket* xpsSheetTickets_t::*side, bool printed) {
-        if (printed && !held_.empty()) {
+        if (printed && !held_.empty() && !isInserted(held_.front())) {
             sheet.push_back(std::move(held_.front()));
             held_.pop_front();
             xpsPage& page = *sheet.back();
-            page.ticketSet(xpsSheetTickets_t::Derive(page.ticket(), cover_.media(), context()).*side);
+            mediaChange(page, xpsSheetTickets_t::Derive(page.ticket(), cover_.media(), context()).*side);
         } else {
             sheet.push_back(createBlank(size, tickets.*side));
         }
@@ -52,6 +75,25 @@ bool xpsLayoutZelCover::coverEmit() {
         return passOn(held_) && passOn(sheet);
     }
     return passOn(sheet) && passOn(held_);
+}
+
+void xpsLayoutZelCover::mediaChange(xpsPage& page, ptTicket* ticket) const {
+    const auto paper = [&] {
+        const ptTicket* effective = effectiveTicket(page);
+        return std::pair(page.pageSize(effective, true),
+                         xpsSheetArea(settings(), effective, page.pageSize(effective), page.orientation(effective)));
+    };
+    const auto [oldSize, oldArea] = paper();
+    page.ticketSet(ticket);
+    const auto [size, area] = paper();
+    if (!page.hasMark(xpsPageMark::Folded) || size.equals(oldSize)) {
+        return;
+    }
+    const float fit = oldArea.isEmpty() || area.isEmpty()
+                          ? 1
+                          : std::min({1.0f, area.width() / oldArea.width(), area.height() / oldArea.height()});
+    page.contentsWrap({fit, 0, 0, fit, (size.x - oldSize.x * fit) / 2, (size.y - oldSize.y * fit) / 2});
+    page.root().setSize(size.x, size.y);
 }
 
 xpsLayoutInterleave::xpsLayoutInterleave(const xpsLayoutContext_t& context, const ptDocumentInterleaves& interleaves)

@@ -16,6 +16,8 @@ public:
 
 private:
     bool coverEmit();
+    // What is on a booklet's cover stays about the fold, and shrinks to fit smaller paper.
+    void mediaChange(xpsPage& page, ptTicket* ticket) const;
 
     const ptZelCover& cover_;
     const xpsPageMark end_;

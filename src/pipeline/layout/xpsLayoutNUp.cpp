@@ -138,6 +138,9 @@ bool xpsLayoutNUp::sheetEmit() {
     auto sheet =
         std::make_unique<xpsPage>(grid_->size, grid_->sheetOrientation, grid_->sheetTicket.get(), context().package);
     sheet->numberSet(placed_.front()->number() / uint32_t(grid_->cells.size()) + 1);
+    if (style_.folded) {
+        sheet->mark(xpsPageMark::Folded);
+    }
     for (size_t cell = 0; cell < placed_.size(); ++cell) {
         if (!placed_[cell]->isBlank() && !pagePlace(*placed_[cell], grid_->cells[cell], *sheet)) {
             return false;
@@ -176,8 +179,9 @@ void xpsLayoutNUp::borderAdd(xpsPage& page, const cmnRectF_t& cell, const cmnRec
 }
 
 xpsLayoutBooklet::xpsLayoutBooklet(const xpsLayoutContext_t& context, ptZelCoverKind cover)
-    : xpsLayoutNUp(context,
-                   {.pagesPerSheet = 2, .gap = bookletGap(*context.ticket->getBinding()), .singleLayout = true}),
+    : xpsLayoutNUp(
+          context,
+          {.pagesPerSheet = 2, .gap = bookletGap(*context.ticket->getBinding()), .singleLayout = true, .folded = true}),
       binding_(*context.ticket->getBinding()),
       cover_(cover) {}
 

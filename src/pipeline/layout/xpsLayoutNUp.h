@@ -25,6 +25,7 @@ protected:
         bool ejectOnNewSize = false;
         bool scaleMedia = false;    // fit the whole page, not only its imageable area
         bool singleLayout = false;  // keep the first sheet's grid
+        bool folded = false;
     };
 
     struct Grid {

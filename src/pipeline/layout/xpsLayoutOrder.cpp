@@ -46,14 +46,21 @@ bool xpsLayoutDuplex::sheetEmit(std::unique_ptr<xpsPage> back) {
 }
 
 bool xpsLayoutManualDuplex::pagePush(std::unique_ptr<xpsPage> page) {
+    const ptTicket* ticket = effectiveTicket(*page);
+    const uint32_t copies = ticket ? ticket->getPageCopyCount() : 1;
     if (!page->hasMark(xpsPageMark::LoneFront) && std::exchange(atBack_, !atBack_)) {
+        if (copies != frontCopies_) {
+            page->ticketSet(context().package.ticketWithCopies(page->ticket(), frontCopies_));
+        }
         backs_.push_back(std::move(page));
-    } else if (context().consumer.manualDuplexRevFronts()) {
-        fronts_.push_front(std::move(page));
-    } else {
-        return passOn(std::move(page));
+        return true;
     }
-    return true;
+    frontCopies_ = copies;
+    if (context().consumer.manualDuplexRevFronts()) {
+        fronts_.push_front(std::move(page));
+        return true;
+    }
+    return passOn(std::move(page));
 }
 
 bool xpsLayoutManualDuplex::flush() {

@@ -19,7 +19,7 @@ private:
     bool sheetPassed_ = false;
 };
 
-// Prints all fronts, has the operator turn the stack, and prints all backs.
+// Prints all fronts, has the operator turn the stack, and prints all backs, each as often as its front.
 class xpsLayoutManualDuplex final : public xpsLayout {
 public:
     using xpsLayout::xpsLayout;
@@ -30,6 +30,7 @@ private:
     bool backsEmit();
 
     xpsPageQueue fronts_, backs_;
+    uint32_t frontCopies_ = 1;
     bool atBack_ = false;
 };
 

@@ -11,6 +11,7 @@ enum class xpsPageMark : uint32_t {
     BackCover = 0x8000,
     Interleave = 0x10000,
     LoneFront = 0x40000,  // a duplex document's only side, which the device may print one-sided
+    Folded = 0x80000,     // a booklet's side: its sheet turns over about the fold, whatever edge the ticket names
 };
 CMN_FLAGS(xpsPageMark)
 

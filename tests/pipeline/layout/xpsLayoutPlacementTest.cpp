@@ -6,10 +6,11 @@ namespace {
 constexpr int kMicronsPer12Units = 3175;
 
 // In multiples of 12 units.
-std::string mediaSize(int width, int height) {
-    return testFeature("psk:PageMediaSize", "psk:CustomMediaSize",
-                       testScored("psk:MediaSizeWidth", width * kMicronsPer12Units) +
-                           testScored("psk:MediaSizeHeight", height * kMicronsPer12Units));
+std::string mediaSize(int width, int height, const std::string& feature = "psk:PageMediaSize") {
+    const std::string extent = feature.substr(0, 4) + "MediaSize";
+    return testFeature(feature, "psk:CustomMediaSize",
+                       testScored(extent + "Width", width * kMicronsPer12Units) +
+                           testScored(extent + "Height", height * kMicronsPer12Units));
 }
 
 TEST_F(xpsLayoutPrinter, NUpFillsItsCellsInThePresentationDirection) {
@@ -75,6 +76,36 @@ TEST_F(xpsLayoutPrinter, BookletPaddingKeepsTheDocumentsPaper) {
     const testPicture sheet = sides(jobOf(booklet, {box(kRed, {0, 0, 200, 412})}, 200, 412)).at(0);
     EXPECT_EQ(std::pair(sheet.width, sheet.height), std::pair(412, 200));
     EXPECT_EQ(extent(sheet), (cmnRect_t{263, 0, 361, 200}));
+}
+
+TEST_F(xpsLayoutPrinter, ABookletsCoverIsFoldedInTheMiddleOfItsOwnPaper) {
+    marginsSet(0, 0, 0, 12);
+    const std::string red = box(kRed, {0, 0, 120, 168}), blue = box(kBlue, {0, 0, 120, 168});
+    const struct {
+        int width, height;
+        cmnRect_t right;  // the page on that half
+    } covers[] = {
+        {10, 14, {90, 17, 156, 103}},
+        {20, 24, {150, 77, 216, 163}},  // on larger paper the pages keep their size
+        {7, 10, {64, 13, 108, 71}},
+        {7, 20, {124, 12, 170, 73}},
+    };
+    for (const auto& cover : covers) {
+        const std::string ticket =
+            testParameter("psk:Gutter", kMicronsPer12Units) +
+            testFeature("psk:DocumentBinding", "psk:Booklet", testScoredRef("psk:BindingGutter", "psk:Gutter")) +
+            testFeature("psk:DocumentDuplex", "psk:TwoSidedShortEdge") +
+            testFeature("zel:DocumentCoverFront", "zel:PrintBoth", "",
+                        testMediaAndBin("psk:Card", 2) + mediaSize(cover.width, cover.height, "zel:MediaSize"));
+        const std::vector<testPicture> printed = sides(jobOf(ticket, {red, red, blue, blue}, 120, 168));
+        ASSERT_EQ(printed.size(), 2u);
+        for (const testPicture& side : printed) {
+            const cmnRect_t left = {side.width - cover.right.right, cover.right.top, side.width - cover.right.left,
+                                    cover.right.bottom};
+            EXPECT_EQ(extent(side, &side == &printed[0] ? kRed : kBlue), cover.right);
+            EXPECT_EQ(extent(side, &side == &printed[0] ? kBlue : kRed), left);
+        }
+    }
 }
 
 TEST_F(xpsLayoutPrinter, ScalingFitsAndAligns) {

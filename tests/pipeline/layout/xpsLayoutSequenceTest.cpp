@@ -79,7 +79,7 @@ std::string run(const Case& c, int copies) {
     testJobRun run(job);
     cfgSettings_t& s = run.config.settings();
     s.featureBooklet = s.featureDocCollate = s.featureExceptions = s.featureInterleaves = s.featureNUp = true;
-    s.featurePageOrder = s.featurePoster = s.featureZelCovers = true;
+    s.featurePageCopyCount = s.featurePageOrder = s.featurePoster = s.featureZelCovers = true;
     Consumer consumer(c.device);
     EXPECT_TRUE(run.package.process(consumer)) << run.log.text();
     return consumer.calls;
@@ -213,6 +213,12 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"manual duplex", 5, duplex, "1 3 5 flip 2 4 _", kManual},
         {"manual duplex, reversed", 4, duplex, "3 1 flip 4#4 2#4",
          kManual | kFrontsReversed | kBacksReversed | kBackBin},
+        {"manual duplex, copies of pages",
+         4,
+         duplex,
+         "1 3 3 flip 2 4 4",
+         kManual,
+         {{2, testParameter("psk:PageCopies", 2)}, {3, testParameter("psk:PageCopies", 2)}}},
         {"manual duplex of a lone front", 1, duplex, "1L", kManual | kLoneFronts},
         {"manual duplex of a lone front and its copy", 1, duplex + sheets("Interleaves", "DuplicateInterleaves"),
          "1IL!/Card#2 1L", kManual | kLoneFronts},
@@ -242,6 +248,20 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
         {"no blank sheet within a cover", 2,
          blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + sheets("CoverFront", "PrintFront") + duplex,
          "1F!/Card#2 _F/Card#2 _I!/Red#2 _I/Red#2 2 _"},
+        {"blank sheets in a booklet", 8,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "5") +
+             blanks("BlankSheetException2", "zel:BeforeExceptionPages", "3") + booklet() + duplex,
+         "8+1 2+7 _I!/Red _I/Red _I!/Red _I/Red 6+3 4+5"},
+        {"blank sheets around the last page, a cover", 4,
+         blanks("BlankSheetException1", "zel:BeforeExceptionPages", "4") +
+             blanks("BlankSheetException2", "zel:AfterExceptionPages", "4") + sheets("CoverBack", "PrintFront"),
+         "1 2 3 _I!/Red 4B!/Card#2 _I!/Red"},
+        {"a blank sheet after a cover with two pages", 4,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "2 4") + sheets("CoverBack", "PrintBoth") + duplex,
+         "1 2 _I!/Red _I/Red 3B!/Card#2 4B/Card#2 _I!/Red _I/Red"},
+        {"a blank sheet is not the inside of a cover", 1,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + sheets("CoverBack", "PrintBoth") + duplex,
+         "1B!/Card#2 _B/Card#2 _I!/Red _I/Red"},
         {"a blank sheet, reversed", 2, blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + reverse,
          "2 _I/Red 1"},
     };
