@@ -1,6 +1,7 @@
 #include "font/engine/raster/tvlOutlineFilters.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "common/cmnWorkMeter.h"
 #include "font/engine/core/tvlFixed.h"
@@ -155,19 +156,19 @@ std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored) {
     const auto directionOf = [&](size_t contour) { return outline.contours[contour].reversed != mirrored ? 1 : -1; };
     for (size_t contour = 0; contour < outline.contours.size(); ++contour) {
         const std::span<const tvlPoint_t> points = outline.pointsOf(outline.contours[contour]);
-        uint64_t met = points.size();
         for (size_t i = 1; i < points.size(); ++i) {
             const tvlPoint_t from = points[i - 1], to = points[i];
             const int direction = from.y < to.y ? 1 : -1;
             const int32_t end = std::max(from.y, to.y);
+            uint64_t met = std::bit_width(places.size());  // in finding the first
             auto place = std::ranges::lower_bound(places, std::min(from.y, to.y), {}, height);
             for (; place != places.end() && place->at.y < end; ++place, ++met) {
                 if (place->contour != contour && direction * cross(to - from, place->at - from) > 0) {
                     place->surroundings += direction * directionOf(contour);
                 }
             }
+            cmnSpend(cmnPrice::Edge, met);
         }
-        cmnSpend(cmnPrice::Comparison, met);
     }
 
     std::vector<int> votes(outline.contours.size());
