@@ -189,6 +189,15 @@ TEST(tvlTtFont, AStrokeThatMissesThePixelCentresShows) {
     }
 }
 
+TEST(tvlTtFont, AThinArchKeepsItsWidth) {
+    // The control point of the hole lies far outside.
+    const testContour outside = {{20, 0}, {170, 400}, {320, 490}, {470, 400}, {620, 0}},
+                      hole = {{560, 40}, {320, 840, false}, {80, 40}};
+    EXPECT_THAT(testEngine(testTrueType({testSimpleGlyph({outside, hole})}).build(), 16).picture(0),
+                testing::EndsWith("/....##..../...#..#.../..#....#../..#....#../..#.....#./.#......#./.#......#./"
+                                  ".#########/"));
+}
+
 // Glyph n is a rectangle n pixels wide.
 testSfnt mappedFont(const std::vector<testCmapSubtable>& subtables) {
     std::vector<testData> glyphs;

@@ -133,6 +133,8 @@ TEST(tvlTtInterpreter, SeesTheTransform) {
     EXPECT_EQ(machine.result({kMPPEM}), 8);
     EXPECT_EQ(machine.result({2, kRCVT}), 200);
     EXPECT_EQ(machine.result({2, 70, kWCVTP, kAlongY, 2, kRCVT}), 140);
+    machine.matrix = {16 << 16, 0, 0, 7 << 16};
+    EXPECT_EQ(machine.result({2, 1, kWCVTP, kAlongY, 2, kRCVT}), 1) << "a flag";
     EXPECT_EQ(machine.result({6, kGETINFO}), 0x200);
     machine.matrix = {16 << 16, 16 << 16, -16 << 16, 16 << 16};
     EXPECT_EQ(machine.result({6, kGETINFO, kMPPEM, kADD}), 0x100 + 32);

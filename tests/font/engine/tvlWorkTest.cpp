@@ -41,6 +41,8 @@ TEST(tvlWork, EveryKindIsPaidFor) {
     for (int i = 0; i < 3000; ++i) {
         zigzag.push_back({i / 10, i % 2 * 1000});
     }
+    std::vector<testContour> crossed(500, testRectangle(100, 500, 110, 510));
+    crossed.push_back({zigzag.begin(), zigzag.begin() + 1000});
     testSfnt costlySizes = plain, strikes = plain;
     costlySizes.tables["prep"] = endless;
     strikes.tables["EBDT"] = testLongs({0x20000});
@@ -57,6 +59,8 @@ TEST(tvlWork, EveryKindIsPaidFor) {
         {"a glyph's program", testTrueType({{}, testSimpleGlyph({square}, endless)}).build(), 50},
         {"the control program", costlySizes.build(), 50},
         {"an outline", testTrueType({{}, testSimpleGlyph({zigzag})}).setWord("maxp", 6, 3000).build(), 3},
+        {"contours beside each other",
+         testTrueType({{}, testSimpleGlyph(crossed)}).setWord("maxp", 6, 3000).setWord("maxp", 8, 501).build(), 100},
         {"a charstring", cff(testRepeated("0 hmoveto ", 10'000) + box + "endchar"), 2},
         {"embedded bitmaps", strikes.build(), 0.4},
         {"stem hints", cff(testRepeated("1 1 hstem ", 90) + box + "endchar"), 0.1},

@@ -48,8 +48,11 @@ tvlGlyphRecord_t tvlGlyphMaker::make(const Order_t& order) {
 
     shift_ = isTrueType ? 6 : 4;
     load(order, transform);
-    if (request.embolden != 0 || (transform.smallSize && !tvlIsOutlineType(type))) {
-        turnWrongWay(transform.mirrors);
+    if (info_.penSize == 0 && (request.embolden != 0 || !tvlIsOutlineType(type))) {
+        flatten();
+        if (request.embolden != 0 || transform.smallSize) {
+            turnWrongWay(transform.mirrors);
+        }
     }
     if (request.embolden != 0) {
         embolden(request.embolden, transform, isTrueType);
@@ -81,9 +84,6 @@ void tvlGlyphMaker::load(const Order_t& order, const tvlTransform_t& transform) 
 // Drop-out control and emboldening need to know on which side of a contour the ink is, and in many fonts some or all
 // run the wrong way.
 void tvlGlyphMaker::turnWrongWay(bool mirrored) {
-    if (info_.penSize != 0) {
-        return;
-    }
     const std::vector<bool> wrongWay = tvlFindWrongWay(info_.outline, mirrored);
     for (size_t i = 0; i < wrongWay.size(); ++i) {
         info_.outline.contours[i].reversed ^= wrongWay[i];
@@ -100,7 +100,6 @@ void tvlGlyphMaker::embolden(uint16_t amount, const tvlTransform_t& transform, b
         info_.deviceAdvance = uint16_t(tvlAdd(advance.x, kTvlOne / 2) >> 16 << 4);
     }
 
-    flatten();
     // TrueType outlines grow slightly less than their 64 units to the pixel would give.
     const double length = ems * (isTrueType ? 63.488 : 16);
     for (const auto& [x, y] : {std::pair(transform.m00, transform.m01), std::pair(transform.m10, transform.m11)}) {
@@ -195,7 +194,6 @@ bool tvlGlyphMaker::makeBitmap(const Order_t& order, const tvlTransform_t& trans
         tvlDrawStrokes(info_.outline, info_.penSize, transform.emPixels,
                        {info_.bounds.xMin >> shift_, info_.bounds.yMax >> shift_}, bitmap);
     } else {
-        flatten();
         scanConverter_.draw(info_.outline, area, transform.smallSize, bitmap.bits);
         // Drop-out control may have put a thin stroke on the right edge there.
         bitmap.width += hasInkInColumn(bitmap, bitmap.width);

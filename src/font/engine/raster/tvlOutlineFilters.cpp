@@ -1,6 +1,7 @@
 #include "font/engine/raster/tvlOutlineFilters.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "common/cmnWorkMeter.h"
 #include "font/engine/core/tvlFixed.h"
@@ -139,10 +140,14 @@ std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored) {
         size_t contour;
         int surroundings = 0;  // How often the other contours wind round it, their ink inside.
     };
+    // Two of three places decide for a contour, as hinting may push one side of a thin stroke past the other.
     std::vector<Place_t> places;
-    for (const tvlContourHeader_t& contour : outline.contours) {
-        const std::span<const tvlPoint_t> points = outline.pointsOf(contour);
-        places.push_back({tvlMidpoint(points[0], points[1]), places.size()});
+    for (size_t contour = 0; contour < outline.contours.size(); ++contour) {
+        const std::span<const tvlPoint_t> points = outline.pointsOf(outline.contours[contour]);
+        const size_t edges = points.size() - 1;
+        for (const size_t edge : {size_t(0), edges / 3, 2 * edges / 3}) {
+            places.push_back({tvlMidpoint(points[edge], points[edge + 1]), contour});
+        }
     }
     // By height, so that each edge meets only the few beside it.
     const auto height = [](const Place_t& place) { return place.at.y; };
@@ -151,25 +156,29 @@ std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored) {
     const auto directionOf = [&](size_t contour) { return outline.contours[contour].reversed != mirrored ? 1 : -1; };
     for (size_t contour = 0; contour < outline.contours.size(); ++contour) {
         const std::span<const tvlPoint_t> points = outline.pointsOf(outline.contours[contour]);
-        uint64_t met = points.size();
         for (size_t i = 1; i < points.size(); ++i) {
             const tvlPoint_t from = points[i - 1], to = points[i];
             const int direction = from.y < to.y ? 1 : -1;
             const int32_t end = std::max(from.y, to.y);
+            uint64_t met = std::bit_width(places.size());  // in finding the first
             auto place = std::ranges::lower_bound(places, std::min(from.y, to.y), {}, height);
             for (; place != places.end() && place->at.y < end; ++place, ++met) {
                 if (place->contour != contour && direction * cross(to - from, place->at - from) > 0) {
                     place->surroundings += direction * directionOf(contour);
                 }
             }
+            cmnSpend(cmnPrice::Edge, met);
         }
-        cmnSpend(cmnPrice::Comparison, met);
     }
 
-    std::vector<bool> wrongWay(places.size());
-    for (const auto& [at, contour, surroundings] : places) {
+    std::vector<int> votes(outline.contours.size());
+    for (const Place_t& place : places) {
+        votes[place.contour] += std::clamp(place.surroundings, -1, 1);
+    }
+    std::vector<bool> wrongWay(votes.size());
+    for (size_t contour = 0; contour < votes.size(); ++contour) {
         const double inside = directionOf(contour) * tvlAreaOf(outline.pointsOf(outline.contours[contour]));
-        wrongWay[contour] = surroundings != 0 ? surroundings < 0 : inside < 0;
+        wrongWay[contour] = std::abs(votes[contour]) > 1 ? votes[contour] < 0 : inside < 0;
     }
     return wrongWay;
 }

@@ -18,10 +18,10 @@ void tvlEmbolden(const tvlOutline_t& source, tvlPoint_t vector, bool mirrored, t
 // Promotes quadratics to cubics.
 void tvlToCubics(const tvlOutline_t& source, tvlOutline_t& result);
 
-// Positive for a contour that runs counter-clockwise. Curves count as their control polygons.
+// Positive for a flat contour that runs counter-clockwise.
 double tvlAreaOf(std::span<const tvlPoint_t> contour);
 
-// For each contour, whether its ink is on the other side than its header says.
+// For each contour of a flat outline, whether its ink is on the other side than its header says.
 std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored);
 
 // Calls `visit(segment, points)` for the segments of a contour after its move; points[0] is where each starts.

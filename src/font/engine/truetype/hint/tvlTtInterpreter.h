@@ -83,7 +83,7 @@ private:
         return state_.stretch.identity ? value : tvlFixMul(value, projectionRatio());
     }
     int32_t currentPpem() const { return stretched(state_.scale.ppem()); }
-    int32_t controlValue(int32_t index) const { return stretched(tvlTtAt(state_.memory.controlValues, index)); }
+    int32_t controlValue(int32_t index) const;
     void writeControlValue();
     int32_t compensation(uint8_t opcode) const;
     int32_t outlineDistance(const tvlTtPoint_t& a, const tvlTtPoint_t& b) const;

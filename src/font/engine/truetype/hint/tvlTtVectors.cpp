@@ -74,6 +74,13 @@ int32_t tvlTtExecContext_t::projectionRatio() const {
     return cmnRound(std::sqrt(double(std::clamp(square, 0, kTvlOne)) * kTvlOne));
 }
 
+// Programs keep flags among the control values, so a stretch turns none but 0 into 0.
+int32_t tvlTtExecContext_t::controlValue(int32_t index) const {
+    const int32_t value = tvlTtAt(state_.memory.controlValues, index);
+    const int32_t result = stretched(value);
+    return result != 0 ? result : std::clamp(value, -1, 1);
+}
+
 // Under a stretch, stores what reads back as the value along the projection vector.
 void tvlTtExecContext_t::writeControlValue() {
     const int32_t value = pop();
