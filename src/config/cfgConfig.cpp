@@ -1,6 +1,7 @@
 #include "config/cfgConfig.h"
 
 #include "common/cmnException.h"
+#include "common/cmnNumber.h"
 #include "config/cfgMediaSize.h"
 #include "platform/drvEnvironment.h"
 
@@ -15,6 +16,9 @@ std::optional<double> threshold(cmnStringView text) {
     const auto value = cfgNumber(text);
     return value == UINT32_MAX ? std::nullopt : value;
 }
+
+// Takes whatever number starts the text: what it is for has no effect here, and files may name the default, 4294967295.
+std::optional<int32_t> looseDecimal(cmnStringView text) { return cmnParseI32(text).value; }
 
 template <auto kSyntax>
 bool validate(S&, cmnStringView text) {
@@ -161,9 +165,9 @@ constexpr cfgKey_t kWorkaround[] = {
     {u"ConvertCFFToType1", u"Enable", cfgSwitch<&S::convertCffToType1>},
     {u"FlattenJpeg", u"Enable", cfgSwitch<&S::flattenJpeg>},
     {u"NoBitmasks", u"Enable", cfgSwitch<&S::noBitmasks>},
-    {u"MaxPathTiles", u"Value", cfgValue<&S::maxPathTiles, cfgSigned>, kOptional, cfgIsEnabled},
-    {u"MaxGlyphTiles", u"Value", cfgValue<&S::maxGlyphTiles, cfgSigned>, kOptional, cfgIsEnabled},
-    {u"MaxPathPoints", u"Value", cfgValue<&S::maxPathPoints, cfgSigned>, kOptional, cfgIsEnabled},
+    {u"MaxPathTiles", u"Value", cfgValue<&S::maxPathTiles, looseDecimal>, kOptional, cfgIsEnabled},
+    {u"MaxGlyphTiles", u"Value", cfgValue<&S::maxGlyphTiles, looseDecimal>, kOptional, cfgIsEnabled},
+    {u"MaxPathPoints", u"Value", cfgValue<&S::maxPathPoints, looseDecimal>, kOptional, cfgIsEnabled},
 };
 
 constexpr cfgKey_t kDebug[] = {

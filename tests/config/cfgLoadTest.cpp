@@ -209,6 +209,8 @@ TEST(cfgLoad, OddValuesThatAreAccepted) {
         {native("<Optimize Name='ThinStrokes' AbsoluteMin='3' AbsoluteMax='1'/>"),
          [](S c) { return c.thinStrokeMax() == 3; }},
         {native("<ResourceMemory Max='0'/>"), [](S c) { return c.resourceMemory() == kCfgUnlimited; }},
+        {native("<Workaround Name='MaxPathTiles' Enable='true' Value='4294967295'/>"),
+         [](S c) { return c.maxPathTilesOn(); }},
         {native("<Datafile Name='metrics' FontMetricsOffset='7'/>"),
          [](S c) { return c.fontMetricsFile() == u"metrics" && c.fontMetricsOffset() == 7; }},
         {upd(within("General/Rendering", "<ResourceDir Dir='/profiles'/>")),

@@ -30,13 +30,19 @@ bool xpsLayoutZelCover::pagePush(std::unique_ptr<xpsPage> page) {
     if (held_.size() - size_t(std::ranges::count_if(held_, isInserted)) <= wanted) {
         return true;
     }
-    do {
-        page = std::move(held_.front());
+    page = std::move(held_.front());
+    held_.pop_front();
+    return passOn(std::move(page)) && insertedPass();
+}
+
+bool xpsLayoutZelCover::insertedPass() {
+    while (isInserted(held_.front())) {
+        std::unique_ptr<xpsPage> side = std::move(held_.front());
         held_.pop_front();
-        if (!passOn(std::move(page))) {
+        if (!passOn(std::move(side))) {
             return false;
         }
-    } while (isInserted(held_.front()));
+    }
     return true;
 }
 
@@ -46,8 +52,11 @@ bool xpsLayoutZelCover::flush() {
 }
 
 bool xpsLayoutZelCover::coverEmit() {
-    // Nothing may come between the two sides of a cover.
-    std::ranges::stable_partition(held_, std::not_fn(isInserted));
+    // Nothing may come between the two sides of a cover. What was to, stays within the document.
+    std::stable_partition(held_.begin(), std::find_if_not(held_.rbegin(), held_.rend(), isInserted).base(), isInserted);
+    if (!insertedPass()) {
+        return false;
+    }
     const auto tickets = xpsSheetTickets_t::Derive(held_.front()->ticket(), cover_.media(), context());
     const cmnPoint_t size = held_.front()->pageSize(tickets.front);
     const ptZelCoverKind kind = cover_.kind();

@@ -15,6 +15,8 @@ public:
     bool flush() override;
 
 private:
+    // Passes the inserted sides on that come before the first page held.
+    bool insertedPass();
     bool coverEmit();
     // What is on a booklet's cover stays about the fold, and shrinks to fit smaller paper.
     void mediaChange(xpsPage& page, ptTicket* ticket) const;

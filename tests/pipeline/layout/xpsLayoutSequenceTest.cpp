@@ -256,8 +256,10 @@ TEST(xpsLayout, TicketsGiveTheseSidesInEveryCollatedCopy) {
          blanks("BlankSheetException1", "zel:BeforeExceptionPages", "4") +
              blanks("BlankSheetException2", "zel:AfterExceptionPages", "4") + sheets("CoverBack", "PrintFront"),
          "1 2 3 _I!/Red 4B!/Card#2 _I!/Red"},
-        {"a blank sheet after a cover with two pages", 4,
-         blanks("BlankSheetException1", "zel:AfterExceptionPages", "2 4") + sheets("CoverBack", "PrintBoth") + duplex,
+        {"blank sheets around a cover with two pages", 4,
+         blanks("BlankSheetException1", "zel:AfterExceptionPages", "4") +
+             blanks("BlankSheetException2", "zel:BeforeExceptionPages", "4") + sheets("CoverBack", "PrintBoth") +
+             duplex,
          "1 2 _I!/Red _I/Red 3B!/Card#2 4B/Card#2 _I!/Red _I/Red"},
         {"a blank sheet is not the inside of a cover", 1,
          blanks("BlankSheetException1", "zel:AfterExceptionPages", "1") + sheets("CoverBack", "PrintBoth") + duplex,
