@@ -3,10 +3,10 @@
 namespace {
 
 // Far beyond any page, and far enough from the end of the integers for differences and borders.
-constexpr float kFarthestPixel = 1 << 30;
+constexpr int32_t kFarthestPixel = 1 << 30;
 
 cmnRect_t rounded(const cmnRectF_t& rect) {
-    const auto edge = [](float value) { return cmnRound(std::clamp(value, 128 - kFarthestPixel, kFarthestPixel)); };
+    const auto edge = [](float value) { return cmnRoundEdge(value, 128 - kFarthestPixel, kFarthestPixel); };
     return {edge(rect.left), edge(rect.top), edge(rect.right), edge(rect.bottom)};
 }
 
