@@ -65,7 +65,7 @@ private:
             config.downscaleMethod() != cfgResample::NearestNeighbor) {
             cmnSpend(cmnPrice::Smooth, request_.clip);
         } else {
-            const bool isPlain = isAxisAligned(request_.matrix) && !request_.format.hasAlpha();
+            const bool isPlain = brush_.hasUprightTiles() && !request_.format.hasAlpha();
             cmnSpend(isPlain ? cmnPrice::Clear : cmnPrice::Image, request_.clip);
         }
     }
