@@ -26,6 +26,17 @@ struct cmnPoint_t {
     void normalize();
 };
 
+// Which dots a shape covers: those whose sampling point lies inside it. The edges of a page that was laid out at twice
+// the resolution all lie in the middle of dots, where rounding errors would decide, so the point lies a little before
+// the middle.
+inline constexpr double kCmnSamplingPoint = 0.5 - 1.0 / 512;
+
+// The first dot beyond an edge, within limits. All that is drawn has to ask this, or neighbours part or overlap.
+constexpr int32_t cmnRoundEdge(double edge, int32_t low = INT32_MIN, int32_t high = INT32_MAX) {
+    // From the lower limit on, truncation rounds down.
+    return int32_t(int64_t(std::min<double>(high, std::max<double>(low, edge + (1 - kCmnSamplingPoint))) - low) + low);
+}
+
 struct cmnRect_t {
     int32_t left = 0, top = 0, right = 0, bottom = 0;
 
@@ -87,10 +98,10 @@ struct cmnRectF_t {
     // The enclosing pixels. Every conversion saturates; all but toRect() turn empty into cmnRect_t::empty().
     constexpr cmnRect_t toRect() const { return {cmnFloor(left), cmnFloor(top), cmnCeil(right), cmnCeil(bottom)}; }
     constexpr cmnRect_t toRectSat() const { return isEmpty() ? cmnRect_t::empty() : toRect(); }
-    // Each edge to the nearest pixel boundary, halves up.
+    // The pixels that a shape of these edges covers.
     constexpr cmnRect_t toRectRound() const {
         return isEmpty() ? cmnRect_t::empty()
-                         : cmnRect_t{cmnRound(left), cmnRound(top), cmnRound(right), cmnRound(bottom)};
+                         : cmnRect_t{cmnRoundEdge(left), cmnRoundEdge(top), cmnRoundEdge(right), cmnRoundEdge(bottom)};
     }
     constexpr cmnRect_t toRectRoundSat() const { return toRectRound(); }
     constexpr int32_t widthOuter() const { return toRect().width(); }

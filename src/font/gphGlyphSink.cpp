@@ -61,8 +61,8 @@ void blitColumns(const tvlBitmap_t& bitmap, const cmnRect_t& rect, const cmnRect
 void blit(const tvlBitmap_t& bitmap, cmnPoint_t origin, const cmnRect_t& window, const xamlMaskRows_t& mask) {
     const cmnRect_t size{0, 0, std::min<int32_t>(bitmap.width, 8 * bitmap.rowBytes),
                          std::min(bitmap.height, bitmap.rows)};
-    const cmnRect_t rect = size.translated(cmnSaturate<int32_t>(origin.x + float(bitmap.left) / 16 + 0.5f),
-                                           cmnSaturate<int32_t>(origin.y - float(bitmap.top) / 16 + 0.5f));
+    const cmnRect_t rect = size.translated(cmnRoundEdge(origin.x + float(bitmap.left) / 16),
+                                           cmnRoundEdge(origin.y - float(bitmap.top) / 16));
     const cmnRect_t area = rect.intersected(window);
     if (area.isEmpty()) {
         return;

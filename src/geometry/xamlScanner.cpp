@@ -119,8 +119,9 @@ bool xamlScanner::addEdges(std::span<const cmnPoint_t> points, size_t first, siz
         return true;
     }
     cmnSpend(cmnPrice::Edge, end - first);
-    const double top = window.top, bottom = window.bottom;
-    const auto rowOf = [=](float y) { return int32_t(std::min(bottom, std::max(top, y + 0.5)) - top); };
+    const auto rowOf = [top = window.top, bottom = window.bottom](float y) {
+        return cmnRoundEdge(y, top, bottom) - top;
+    };
     Edge* const edges = atLeast(edges_, edgeCount_ + end - first);
     size_t count = edgeCount_;
     int32_t fromRow = rowOf(points[first].y);
@@ -222,9 +223,9 @@ void xamlScanner::scanRows(const cmnRect_t& window, Column column, Row row) {
         uint32_t* const crossings = atLeast(crossings_, total);
         for (const Edge edge : edges) {
             const int32_t from = std::max(edge.firstRow, first), to = std::min(edge.endRow, end);
-            double centre = double(window.top) + from + 0.5;
-            for (int32_t y = from; y < to; ++y, centre += 1) {
-                crossings[counts[y]++] = column(edge.upper.x + (centre - edge.upper.y) * edge.dxdy) * 2 + edge.upward;
+            double sampled = double(window.top) + from + kCmnSamplingPoint;
+            for (int32_t y = from; y < to; ++y, sampled += 1) {
+                crossings[counts[y]++] = column(edge.upper.x + (sampled - edge.upper.y) * edge.dxdy) * 2 + edge.upward;
             }
         }
         uint32_t start = 0;
@@ -249,14 +250,14 @@ xamlRuns_t xamlScanner::scanSpans(const xamlGeomView_t& geometry, xamlFillRule r
         return runs;
     }
 
-    const double left = rect.left, low = left + std::max(minX, 0), high = rect.right;
+    const int32_t left = rect.left, low = left + std::max(minX, 0), high = rect.right;
     const uint32_t inside = insideBits(rule);
     uint32_t* const rowEnds = atLeast(rowEnds_, size_t(rect.height()));
     size_t used = 0;
     uint64_t covered = 0;
     cmnRect_t ink{width, rect.height(), 0, 0};
     scanRows(
-        rect, [=](double x) { return uint32_t(int32_t(std::min(std::max(x + 0.5, low), high) - left)); },
+        rect, [=](double x) { return uint32_t(cmnRoundEdge(x, low, high) - left); },
         [&](int32_t y, std::span<const uint32_t> crossings) {
             uint16_t* const first = atLeast(transitions_, used + crossings.size() + 1) + used;
             uint16_t* end = writeTransitions(crossings, inside, first);

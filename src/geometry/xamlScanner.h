@@ -1,4 +1,4 @@
-// Scan conversion of flattened geometry in device pixels, sampled at the centres of the rows and without
+// Scan conversion of flattened geometry in device pixels, sampled once in each pixel and without
 // anti-aliasing. A pixel's coverage never depends on the window that it is scanned in.
 #pragma once
 

@@ -34,7 +34,7 @@ void forStrokedEdges(const xamlGeomView_t& geometry, Visit visit) {
 }
 
 // The pixel that a coordinate rounds to, with room to reckon beyond the 32-bit range.
-int64_t pixelOf(double value) { return cmnRound(value); }
+int64_t pixelOf(double value) { return cmnRoundEdge(value); }
 
 // A half-open range of pixels along one axis.
 struct Range {

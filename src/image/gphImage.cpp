@@ -110,7 +110,21 @@ bool gphImage::loadDim(const cmnRectF_t& viewbox, cmnRectF_t& pixels, cmnRectF_t
     const cmnPoint_t corner{scaled(viewbox.left, dpi.x), scaled(viewbox.top, dpi.y)};
     pixels = {corner.x, corner.y, corner.x + scaled(viewbox.width(), dpi.x),
               corner.y + scaled(viewbox.height(), dpi.y)};
-    clipped = pixels.intersected(cmnRectF_t::from(bounds()));
+    const cmnRectF_t image = cmnRectF_t::from(bounds());
+    clipped = pixels.intersected(image);
+    // Files round their resolution, so a Viewbox of the whole image can pass it by a sliver. Left out, that would show.
+    constexpr float kSliver = 1.0f / 4096;
+    const auto dropSliver = [](float& edge, float own, float extent) {
+        if (std::fabs(edge - own) <= extent * kSliver) {
+            edge = own;
+        }
+    };
+    if (!clipped.isEmpty()) {
+        dropSliver(pixels.left, clipped.left, image.right);
+        dropSliver(pixels.top, clipped.top, image.bottom);
+        dropSliver(pixels.right, clipped.right, image.right);
+        dropSliver(pixels.bottom, clipped.bottom, image.bottom);
+    }
     return clipped == pixels;
 }
 

@@ -116,8 +116,8 @@ cmnRect_t printableArea(const gphMediaFormat_t& media, const xpsPage& page, cons
     }
     const float x = float(media.resolution.x) / kCimUnitsPerInch, y = float(media.resolution.y) / kCimUnitsPerInch;
     // The two are rounded apart, and a module must never be given pixels beyond its sheet.
-    return cmnRect_t{cmnRound(area.left * x), cmnRound(area.top * y), cmnRound(area.right * x),
-                     cmnRound(area.bottom * y)}
+    return cmnRect_t{cmnRoundEdge(area.left * x), cmnRoundEdge(area.top * y), cmnRoundEdge(area.right * x),
+                     cmnRoundEdge(area.bottom * y)}
         .intersected({0, 0, media.sheetWidth, media.sheetHeight});
 }
 

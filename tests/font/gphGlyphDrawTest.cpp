@@ -31,6 +31,7 @@ struct Dib {
 };
 
 TEST(gphGlyphSink, OrsExactlyTheBitsOfTheGlyphInsideTheWindow) {
+    constexpr int kLeft = -60;
     std::mt19937 random(1);
     const auto below = [&](int limit) { return int(random() % uint32_t(limit)); };
     gphGlyphSink sink;
@@ -42,17 +43,20 @@ TEST(gphGlyphSink, OrsExactlyTheBitsOfTheGlyphInsideTheWindow) {
         bitmap.rowBytes = uint16_t((bitmap.width + 31) / 32 * 4);
         bitmap.bits.resize(3u * bitmap.rowBytes);
         std::ranges::generate(bitmap.bits, std::ref(random));
-        Dib mask({40, 10, 41 + below(150), 14});
+        Dib mask({kLeft, 10, kLeft + 1 + below(150), 14});
         std::ranges::generate(mask.bits, [&] { return random() & random(); });
         const Dib before = mask;
-        const cmnRect_t window = mask.rect.intersected({below(90), 9 + below(3), 40 + below(180), 13 + below(2)});
-        const int left = below(150), top = 8 + below(6);
+        const cmnRect_t window =
+            mask.rect.intersected({kLeft - 40 + below(90), 9 + below(3), kLeft + below(180), 13 + below(2)});
+        const int left = kLeft - 40 + below(150), top = 8 + below(6);
 
-        sink.draw(glyph, {float(left), float(top)}, window, {mask.bits.data(), mask.stride, 40, 10});
+        // Either lies in the middle between two pixels, but for a rounding error.
+        const cmnPoint_t origin{float(left) - 0.501f, float(top) - 0.499f};
+        sink.draw(glyph, origin, window, {mask.bits.data(), mask.stride, kLeft, 10});
 
         const cmnRect_t area = window.intersected({left, top, left + bitmap.width, top + 3});
         for (int y = 10; y < 14; ++y) {
-            for (int x = 40; x < 40 + 8 * mask.stride; ++x) {
+            for (int x = kLeft; x < kLeft + 8 * mask.stride; ++x) {
                 const bool inked = area.contains({x, y, x + 1, y + 1}) &&
                                    testLoad(&bitmap.bits[size_t(y - top) * bitmap.rowBytes], 1, x - left);
                 ASSERT_EQ(mask.at(x, y), before.at(x, y) || inked) << round << ": " << x << ',' << y;

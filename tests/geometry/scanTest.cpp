@@ -28,8 +28,10 @@ TEST(Scanner, RandomPolygonsMatchTheWindingNumber) {
             };
             for (int y = 0; y < 50; ++y) {
                 for (int x = 0; x < width; x += width / 50) {
-                    ASSERT_EQ(rounded.at(x, y), inside(x + 0.5, y + 0.5)) << corners << ": " << x << "," << y;
-                    ASSERT_EQ(truncated.at(x, y), inside(x + 1, y + 0.5)) << corners << ": " << x << "," << y;
+                    const double sampledY = y + kCmnSamplingPoint;
+                    ASSERT_EQ(rounded.at(x, y), inside(x + kCmnSamplingPoint, sampledY))
+                        << corners << ": " << x << "," << y;
+                    ASSERT_EQ(truncated.at(x, y), inside(x + 1, sampledY)) << corners << ": " << x << "," << y;
                 }
             }
         }

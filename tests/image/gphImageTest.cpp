@@ -172,6 +172,13 @@ TEST(GphImage, ViewboxIsScaledByTheResolution) {
     EXPECT_EQ(clipped, (cmnRectF_t{150, 0, 300, 10}));
     EXPECT_TRUE(image.loadDim({0, 0, 96, 3}, pixels, clipped));
 
+    // As a PNG file can only come near to 96 dpi.
+    gphImage& nearly = job.open(testTiff{.raster = testRaster::noise(300, 10, 3, 8), .resolution = 96.012f}.bytes());
+    EXPECT_TRUE(nearly.loadDim({0, 0, 300, 10}, pixels, clipped));
+    EXPECT_EQ(pixels, (cmnRectF_t{0, 0, 300, 10}));
+    EXPECT_FALSE(nearly.loadDim({-0.2f, 0, 300, 10.1f}, pixels, clipped));
+    EXPECT_FALSE(nearly.loadDim({300, 0, 301, 10}, pixels, clipped));
+
     gphImage& coarse = job.open(testTiff{.raster = testRaster::noise(2, 2, 3, 8), .resolution = 0.25f}.bytes());
     EXPECT_EQ(coarse.loadNative(coarse.bounds())->plane(0).width, 2u);
     EXPECT_THROW(job.open({'I', 'I', '*', 0}).loadDim({}, pixels, clipped), cmnException);

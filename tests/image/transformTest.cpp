@@ -95,6 +95,28 @@ TEST(ImageTransform, NeitherClipNorBudgetChangesAPixel) {
     }
 }
 
+// As a program turns a scan to set it straight.
+TEST(ImageTransform, ASmallAngleCountsWhereItShows) {
+    constexpr int kHeight = 40;
+    testImageJob job;
+    for (const int width : {100, 700}) {
+        testRaster raster = testRaster::noise(width, kHeight, 1, 8);
+        for (int i = 0; i < width * kHeight; ++i) {
+            raster.samples[size_t(i)] = uint32_t(i / width * 6);
+        }
+        gphImage& image = job.open(testPng{raster}.bytes());
+        for (const float degrees : {0.4f, -0.4f, 90.4f, 179.6f}) {
+            const gphImageRequest_t request = job.request(image, turn(1, 1, degrees));
+            const testImagePixels pixels = job.draw(image, request);
+            for (int x = 5; x < width; x += 10) {
+                const cmnPoint_t at = request.matrix.transformPoint({float(x), kHeight / 2});
+                const int64_t row = (pixels.at(cmnFloor(at.x), cmnFloor(at.y)) & 0xFF) / 6;
+                EXPECT_NEAR(double(row), kHeight / 2, 1.01) << width << ", " << degrees << ": " << x;
+            }
+        }
+    }
+}
+
 // The blit counts from the device's top left, whichever corner of the image lies there.
 TEST(ImageTransform, ATurnedReductionTakesThePixelsThatAnUprightOneWould) {
     testImageJob job;

@@ -3,10 +3,10 @@
 namespace {
 
 // Far beyond any page, and far enough from the end of the integers for differences and borders.
-constexpr float kFarthestPixel = 1 << 30;
+constexpr int32_t kFarthestPixel = 1 << 30;
 
 cmnRect_t rounded(const cmnRectF_t& rect) {
-    const auto edge = [](float value) { return cmnRound(std::clamp(value, 128 - kFarthestPixel, kFarthestPixel)); };
+    const auto edge = [](float value) { return cmnRoundEdge(value, 128 - kFarthestPixel, kFarthestPixel); };
     return {edge(rect.left), edge(rect.top), edge(rect.right), edge(rect.bottom)};
 }
 
@@ -33,8 +33,15 @@ gphImagePlacement_t placeBy(const cmnMatrix_t& transform, const gphImageViewbox_
 
     const cmnMatrix_t::Parts_t parts = transform.decompose();
     placement.mirror = parts.scaleX < 0;
+    // The parts leave out small angles, which show along the sides of a large picture.
+    const auto keepsAxis = [&](cmnPoint_t to) {
+        const cmnPoint_t side = to - placement.outline[0];
+        return std::min(std::fabs(side.x), std::fabs(side.y)) < 1;
+    };
+    const bool isUpright =
+        cmnIsNear(parts.shear, 0) && keepsAxis(placement.outline[1]) && keepsAxis(placement.outline[3]);
     for (const uint32_t angle : {0u, 90u, 180u, 270u}) {
-        if (cmnIsNear(parts.shear, 0) && cmnIsNear(parts.rotation, float(angle))) {
+        if (isUpright && cmnIsNear(parts.rotation, float(angle))) {
             placement.axisAligned = true;
             placement.angle = angle;
         }

@@ -65,7 +65,7 @@ private:
             config.downscaleMethod() != cfgResample::NearestNeighbor) {
             cmnSpend(cmnPrice::Smooth, request_.clip);
         } else {
-            const bool isPlain = isAxisAligned(request_.matrix) && !request_.format.hasAlpha();
+            const bool isPlain = brush_.hasUprightTiles() && !request_.format.hasAlpha();
             cmnSpend(isPlain ? cmnPrice::Clear : cmnPrice::Image, request_.clip);
         }
     }
@@ -87,8 +87,8 @@ private:
         const bool isSmall = whole.pixelCount() < std::max(fill_.area.pixelCount(), kSmallTilePixels + 1);
         gphImageTransformedRef image;
         while (const std::optional<xamlTiler::Tile_t> tile = tiler.next()) {
-            const int64_t x = cmnSaturate<int32_t>(std::floor(tile->x + insetX + 0.5) - std::floor(insetX + 0.5));
-            const int64_t y = cmnSaturate<int32_t>(std::floor(tile->y + insetY + 0.5) - std::floor(insetY + 0.5));
+            const int64_t x = int64_t(cmnRoundEdge(tile->x + insetX)) - cmnRoundEdge(insetX);
+            const int64_t y = int64_t(cmnRoundEdge(tile->y + insetY)) - cmnRoundEdge(insetY);
             if (!image || !isSmall) {
                 image.reset();
                 image = resampleTile(isSmall ? whole : tile->reach.translated(-x, -y));

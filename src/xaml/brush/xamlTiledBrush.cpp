@@ -74,11 +74,6 @@ bool xamlTiledBrush::hasTinyTiles(const xamlStOptimize& walker, const cmnMatrix_
            isTinyTile(viewport_, transformUnder(matrix * walker.deviceTransform), pixels, all);
 }
 
-bool xamlTiledBrush::isAxisAligned(const cmnMatrix_t& matrix) {
-    const cmnMatrix_t::Parts_t parts = matrix.decompose();
-    return cmnIsNear(parts.shear, 0) && cmnIsNear(std::remainder(parts.rotation, 90.0f), 0);
-}
-
 void xamlTiledBrush::fillTile(gphBitmap& target, const cmnRect_t& rect, const gphBitmap* mask) {
     target.fillRect(rect);
     if (mask) {

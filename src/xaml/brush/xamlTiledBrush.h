@@ -66,9 +66,6 @@ public:
 protected:
     xamlTiledBrush(xamlNodeType type, xamlTiledAttrs_t&& attrs);
 
-    // Whether the matrix keeps edges along the axes, to within half a degree.
-    static bool isAxisAligned(const cmnMatrix_t& matrix);
-
     bool isDegenerate() const { return viewbox_.isEmpty() || viewport_.isEmpty(); }
     // From the Viewport's space to the device, once applyTransform() has been called.
     cmnMatrix_t deviceTransform() const { return transformUnder({}); }

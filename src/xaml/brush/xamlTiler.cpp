@@ -139,13 +139,13 @@ void xamlTiler::startLine() {
 // the tile is the crossing. One more pixel allows for the tile's size being rounded apart from its position.
 cmnRect_t xamlTiler::reachOf(Vector corner) const {
     if (isUpright_) {
-        return cmnRect_t{cmnRound(corner.x), cmnRound(corner.y), cmnRound(corner.x + size_.x),
-                         cmnRound(corner.y + size_.y)}
+        return cmnRect_t{cmnRoundEdge(corner.x), cmnRoundEdge(corner.y), cmnRoundEdge(corner.x + size_.x),
+                         cmnRoundEdge(corner.y + size_.y)}
             .intersected(area_);
     }
-    const cmnRect_t box{cmnRound(corner.x - margins_.left), cmnRound(corner.y - margins_.top),
-                        cmnRound(corner.x + size_.x + margins_.right + 1),
-                        cmnRound(corner.y + size_.y + margins_.bottom + 1)};
+    const cmnRect_t box{cmnRoundEdge(corner.x - margins_.left), cmnRoundEdge(corner.y - margins_.top),
+                        cmnRoundEdge(corner.x + size_.x + margins_.right + 1),
+                        cmnRoundEdge(corner.y + size_.y + margins_.bottom + 1)};
     cmnRect_t reach = box.intersected(area_);
     const Vector centre{corner.x + size_.x / 2, corner.y + size_.y / 2};
     for (const Axis* axis : {&outer_, &inner_}) {

@@ -163,14 +163,13 @@ private:
     void forEachTile(Visit&& visit) const {
         xamlTiler tiler(brush_.deviceTransform(), brush_.viewport_, fill_.area, xamlTileMode::Tile);
         tiler.startPhase({}, margins_);
-        const cmnRectF_t box = brush_.deviceBox();
-        const double homeX = std::floor(box.left + 0.5), homeY = std::floor(box.top + 0.5);
         while (const std::optional<xamlTiler::Tile_t> tile = tiler.next()) {
-            const double dx = std::floor(tile->x + 0.5) - homeX, dy = std::floor(tile->y + 0.5) - homeY;
-            if (std::fabs(dx) > kFarthestShift || std::fabs(dy) > kFarthestShift) {
+            const int64_t dx = int64_t(cmnRoundEdge(tile->x)) - home_.left;
+            const int64_t dy = int64_t(cmnRoundEdge(tile->y)) - home_.top;
+            if (std::max(std::abs(dx), std::abs(dy)) > kFarthestShift) {
                 continue;
             }
-            const cmnRect_t reach = tile->reach.intersected(tileRect_.translated(int32_t(dx), int32_t(dy)));
+            const cmnRect_t reach = tile->reach.intersected(tileRect_.translated(dx, dy));
             if (!reach.isEmpty()) {
                 visit(int32_t(dx), int32_t(dy), reach);
             }

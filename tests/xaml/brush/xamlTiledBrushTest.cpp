@@ -513,6 +513,53 @@ TEST(xamlVisualBrush, WithNothingToShowPaintsNothingAndMasksEverything) {
     }
 }
 
+// Strips that are all three dots high, with all their edges in the middle of dots, as in a page that was laid out at
+// twice the resolution. A gap would show as white, an overlap as too strong a colour.
+TEST(xamlFills, MeetInTheMiddleOfDots) {
+    constexpr int kStrips = 91, kSize = 1 + 3 * kStrips;
+    constexpr double kDot = 96.0 / 300;
+    std::string strips;
+    for (int i = 0; i < kStrips; ++i) {
+        const double top = (0.5 + 3 * i) * kDot, height = 3 * kDot;
+        const auto view = [&](const char* viewbox, const char* more) {
+            return cmnFormat(R"(Viewbox="%s" Viewport="0,%g,88,%g" %s)", viewbox, top, height, more);
+        };
+        const auto image = [&](const char* mode) {
+            return testImageBrush(view(i % 2 ? "0,0,8,8" : "0,8,8,8", mode) + R"(Opacity="0.5")", "quarters.png");
+        };
+        const uint32_t color = 0x80000000 | (i % 2 ? kRed : kBlue);
+        const auto visual = [&](const char* mode) {
+            return testVisualBrush(view("0,0,8,8", mode), solid(color, 0, 0, 8, 8));
+        };
+        const std::string box = cmnFormat("M0,%g H88 V%g H0 Z", top, top + height);
+        const std::string plain = cmnFormat(R"(<SolidColorBrush Color="#%08X"/>)", color);
+        const std::string kinds[] = {
+            filled(plain, box),
+            filled(plain, cmnFormat("M0,%g H44 H88 V%g H0 Z", top, top + height)),
+            filled(image(""), box),
+            filled(image("TileMode='Tile' "), box),
+            filled(visual(""), box),
+            filled(visual("TileMode='Tile'"), box),
+            cmnFormat(R"(<Path Stroke="#%08X" StrokeThickness="%g" Data="M0,%g H88"/>)", color, height,
+                      top + height / 2),
+        };
+        strips += kinds[i % std::size(kinds)];
+    }
+    const double end = kSize * kDot;
+    for (const std::string& matrix : {std::string("1,0,0,1,0,0"), cmnFormat("1,0,0,-1,0,%g", end),
+                                      std::string("0,1,1,0,0,0"), cmnFormat("0,1,-1,0,%g,0", end)}) {
+        Page page;
+        const testPicture picture =
+            page.draw(testPage::Markup("<Canvas RenderTransform='" + matrix + "'>" + strips + "</Canvas>", 88, 88),
+                      {.bandHeight = 50, .dpi = 300});
+        for (int i = 1; i < kSize; ++i) {
+            const uint32_t color = matrix[0] == '1' ? picture.at(100, i) : picture.at(i, 100);
+            ASSERT_LE(testColorDistance(color, mixed(kWhite, (i - 1) / 3 % 2 ? kRed : kBlue, 0.5)), 2)
+                << matrix << ": " << i;
+        }
+    }
+}
+
 // `levels` brushes, each of which paints the one before it `uses` times.
 std::string chain(int levels, int uses, const char* attributes) {
     std::string entries = R"(<SolidColorBrush x:Key="0" Color="#FF0000"/>)", paths;

@@ -140,12 +140,15 @@ TEST(PathDraw, ThinStrokesBecomeLinesOfWholePixels) {
         EXPECT_GE(inked("l21,21", "2 58"), 5u) << y;
         EXPECT_GE(inked("H38", R"(0 58" StrokeDashCap="Round)"), 5u) << y;
     }
-    // Lines on whole pixels, whose edges lie in the middle of a row but for rounding errors.
+    // Lines on whole pixels, whose edges lie in the middle of a row but for rounding errors; and lines in the middle.
     for (int row = 20; row < 220; ++row) {
         const std::string line =
             cmnFormat(R"(<Path Stroke="#000000" StrokeThickness="0.1" Data="M15,%.4f H39" StrokeDashArray="1e4 1"/>)",
                       row * 96 / 360.0);
         EXPECT_EQ(page.draw(line, {.dpi = 360}).inked(), 24u * 360 / 96) << row;
+        const std::string between =
+            cmnFormat(R"(<Path Stroke="#000000" StrokeThickness="0.1" Data="M15,%.4f H39"/>)", (row + 0.5) * 96 / 360);
+        EXPECT_EQ(page.draw(between, {.dpi = 360}).at(99, row + 1), kBlack) << row;
     }
 }
 
