@@ -46,12 +46,10 @@ xamlDashPattern_t::xamlDashPattern_t(const xamlStrokeStyle_t& style) : style_(st
 }
 
 void xamlDashPattern_t::coarsen(double shortestPeriod) {
-    while (period_ < shortestPeriod) {
-        period_ *= 2;
-        scale_ *= 2;
-        start_.remaining *= 2;
+    const double before = scale_;
+    for (scale_ = 1; period() < shortestPeriod; scale_ *= 2) {
     }
-    reset();
+    at_.remaining *= scale_ / before;
 }
 
 xamlDashState xamlDashPattern_t::state() const {
@@ -79,13 +77,14 @@ void xamlDashPattern_t::consume(double length) {
     at_ = {next, entry(next), false};
 }
 
-xamlStrokeDash::xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern,
+xamlStrokeDash::xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern, double finest,
                                const xamlGeomDevice_t& device, const cmnMatrix_t& toDashes, xamlGeomScratch& scratch)
     : style_(style),
       scratch_(scratch),
       points_(scratch.output.points),
       pen_(style, device, scratch),
       pattern_(pattern),
+      finest_(finest),
       toDashes_(toDashes),
       device_(device),
       visible_(device.visibleBox(style.thickness)),
@@ -142,6 +141,7 @@ xamlStrokeDash::Edge xamlStrokeDash::walkEdge(cmnPoint_t to, bool stroked) {
     Edge edge{current_, to, xamlStep_t(current_, to), stroked, last_.endState, InGap};
     edge.step.length = xamlStep_t(toDashes_.transformPoint(current_), toDashes_.transformPoint(to)).length;
     if (stroked) {
+        pattern_.coarsen(finest_ * dotAlong(edge));
         edge.startState = pattern_.state();
         dashEdge(edge);
         edge.endState = pattern_.state();
@@ -220,13 +220,20 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
     endDash();
 }
 
+// The length of a dot on the edge, as the pattern is measured; zero when strokes may vanish.
+double xamlStrokeDash::dotAlong(const Edge& edge) const {
+    const float dots = device_.keepsThinStrokes() ? device_.inDots(edge.to - edge.from).length() : 0;
+    return dots > 0 ? edge.step.length / dots : 0;
+}
+
 // One dot, or up to a dot's diagonal in a slanting line, so that none can vanish. A cap makes a dash long enough.
 double xamlStrokeDash::shortestDash(const Edge& edge) const {
-    if (!device_.keepsThinStrokes() || style_.dashCap != xamlLineCap::Flat) {
+    const double dot = dotAlong(edge);
+    if (dot == 0 || style_.dashCap != xamlLineCap::Flat) {
         return 0;
     }
-    const cmnPoint_t dots = device_.inDots(edge.to - edge.from);
-    return edge.step.length * (std::fabs(dots.x) + std::fabs(dots.y)) / xamlDot(dots, dots);
+    const cmnPoint_t direction = xamlDirection({}, device_.inDots(edge.to - edge.from));
+    return dot * (std::fabs(direction.x) + std::fabs(direction.y));
 }
 
 // The distances along the edge between which it can be seen; both are its length when it cannot.

@@ -179,6 +179,20 @@ TEST(PathDraw, NoSideOfAShapeVanishesWhereItsPenIsUneven) {
     }
 }
 
+TEST(PathDraw, FineDashesNeitherVanishNorRunTogether) {
+    testPage page;
+    drawThinStrokes(page, 1);
+    // Upright lines that are stretched sideways: half of each is ink.
+    for (const char* thickness : {"0.0125", "0.04", "0.1"}) {
+        for (int x = 0; x < 10; ++x) {
+            const testPicture line = page.draw(cmnFormat(
+                R"(<Path RenderTransform="10,0,0,1,0,0" Stroke="#000000" StrokeThickness="%s" StrokeDashArray="2 2" Data="M%f,10 v40"/>)",
+                thickness, 3 + x / 100.0));
+            EXPECT_NEAR(double(line.inked()), 20, 8) << thickness << line;
+        }
+    }
+}
+
 TEST(PathDraw, AThinFrameKeepsItsFourSides) {
     testPage page;
     drawThinStrokes(page, 1);
