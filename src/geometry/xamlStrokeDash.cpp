@@ -60,7 +60,8 @@ xamlDashState xamlDashPattern_t::state() const {
 }
 
 double xamlDashPattern_t::lengthened(double least) const {
-    if (state() != DashBegins || remaining() >= least) {
+    const bool hasInk = remaining() > 0 || style_.dashCap != xamlLineCap::Flat;
+    if (at_.entered || !hasInk || remaining() >= least) {
         return 0;
     }
     const double gap = entry((at_.index + 1) % style_.dashes.size());
@@ -110,8 +111,9 @@ void xamlStrokeDash::strokeFigure(const xamlGeomView_t& geometry, const xamlGeom
     if (first_) {
         endFigure(figure.isClosed());
     } else if (repeated_ && std::ranges::any_of(segments, &xamlGeomSegment_t::isStroked)) {
-        cap(figure.isClosed() ? xamlLineCap::Round : style_.endCap, current_, {1, 0});
-        cap(figure.isClosed() ? xamlLineCap::Round : style_.startCap, current_, {-1, 0});
+        const cmnPoint_t direction = pen_.dotDirection();
+        cap(figure.isClosed() ? xamlLineCap::Round : style_.endCap, current_, direction);
+        cap(figure.isClosed() ? xamlLineCap::Round : style_.startCap, current_, -direction);
     }
     if (first_ && !figure.isClosed() && first_->stroked && first_->startState != InGap) {
         cap(style_.startCap, first_->from, -first_->step.direction);
@@ -226,14 +228,18 @@ double xamlStrokeDash::dotAlong(const Edge& edge) const {
     return dots > 0 ? edge.step.length / dots : 0;
 }
 
-// One dot, or up to a dot's diagonal in a slanting line, so that none can vanish. A cap makes a dash long enough.
+// With its caps, a dash takes one dot, or up to a dot's diagonal in a slanting line, so that none can vanish.
 double xamlStrokeDash::shortestDash(const Edge& edge) const {
     const double dot = dotAlong(edge);
-    if (dot == 0 || style_.dashCap != xamlLineCap::Flat) {
+    if (dot == 0) {
         return 0;
     }
     const cmnPoint_t direction = xamlDirection({}, device_.inDots(edge.to - edge.from));
-    return dot * (std::fabs(direction.x) + std::fabs(direction.y));
+    const double shortest = dot * (std::fabs(direction.x) + std::fabs(direction.y));
+    if (style_.dashCap == xamlLineCap::Flat) {
+        return shortest;
+    }
+    return shortest - style_.thickness * edge.step.length / xamlStep_t(edge.from, edge.to).length;
 }
 
 // The distances along the edge between which it can be seen; both are its length when it cannot.
@@ -276,7 +282,7 @@ void xamlStrokeDash::piece(const Edge& edge, double start, double end) {
         points_.insert(points_.end(), {from - side, from, from + side, to + side, to, to - side});
         finishPolygon(first);
     }
-    if (end > 0 && end < edge.step.length) {
+    if (end > 0 && end != edge.step.length) {
         cap(style_.dashCap, to, edge.step.direction);
     }
     if (start > 0 && start < edge.step.length) {

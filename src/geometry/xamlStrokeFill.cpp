@@ -49,7 +49,7 @@ void xamlStrokeFill::strokeDot(cmnPoint_t point, bool closed) {
         return;
     }
     current_ = point;
-    arriving_.direction = {1, 0};
+    arriving_.direction = pen_.dotDirection();
     openRun(closed ? xamlLineCap::Round : style_.startCap, arriving_.direction);
     endRun(closed ? xamlLineCap::Round : style_.endCap);
 }

@@ -59,19 +59,15 @@ xamlGeomView_t xamlStrokeOutline(const xamlGeomView_t& geometry, const xamlStrok
     }
 
     const std::optional<xamlPenFrame_t> frame = xamlPenFrame_t::For(style.thickness, device);
-    xamlStrokeStyle_t drawn = style;
-    if (frame && style.dashCap != xamlLineCap::Flat) {
-        drawn.dashCap = xamlLineCap::Square;  // a round spot as small as a dot could fall between the dots
-    }
-    const xamlDashPattern_t pattern(drawn);
+    const xamlDashPattern_t pattern(style);
     const bool isDashed = pattern.period() * device.scale >= kShortestPeriod;
     // The caps of a pen that is wide enough close the gaps of so fine a pattern.
     const double finest = frame || style.dashCap == xamlLineCap::Flat ? kFinestDots : 0;
     const auto stroke = [&](const xamlGeomView_t& source, const xamlGeomDevice_t& seen, const cmnMatrix_t& toDashes) {
         if (isDashed) {
-            strokeAll(xamlStrokeDash(drawn, pattern, finest, seen, toDashes, scratch), source);
+            strokeAll(xamlStrokeDash(style, pattern, finest, seen, toDashes, scratch), source);
         } else if (pattern.period() == 0 || pattern.hasInk()) {
-            strokeAll(xamlStrokeFill(drawn, seen, scratch), source);
+            strokeAll(xamlStrokeFill(style, seen, scratch), source);
         }
     };
     if (!frame) {
