@@ -33,8 +33,8 @@ inline constexpr cmnLimit_t kInflated{16 * kMegabyte, 200};
 inline constexpr cmnLimit_t kParked{128 * kMegabyte, 32};
 // A page's content, with its resources and flipped tiles expanded.
 inline constexpr cmnLimit_t kContent{384 * kMegabyte, 256};
-// Points that the curves, strokes and dashes of one side are made into, of some six bytes each.
-inline constexpr cmnLimit_t kPoints{16'000'000, 64, 2};
+// Points that the curves, strokes and dashes of one side are made into, of some 16 bytes each.
+inline constexpr cmnLimit_t kPoints{16'000'000, 64, 1};
 // What images hold outside the raster pool, all together.
 inline constexpr cmnLimit_t kImages{256 * kMegabyte, 256};
 // What stays until the job ends.

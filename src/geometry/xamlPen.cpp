@@ -1,8 +1,30 @@
 #include "geometry/xamlPen.h"
 
+#include "geometry/xamlStrokeOutline.h"
+
+namespace {
+
+// In dots. A circle covers a dot wherever it lies once it is as wide as a dot's diagonal, and its polygon a little
+// later.
+constexpr float kSafeRound = 1.6f;
+
+}  // namespace
+
+xamlPen::xamlPen(const xamlStrokeStyle_t& style, const xamlGeomDevice_t& device, xamlGeomScratch& scratch)
+    : style_(style),
+      device_(device),
+      scratch_(scratch),
+      halfWidth_(style.thickness * 0.5f),
+      isFine_(xamlPenFrame_t::For(style.thickness / kSafeRound, device).has_value()) {}
+
+// Only a square that lies level on the device is sure to cover a dot as soon as it is as wide as one.
+cmnPoint_t xamlPen::dotDirection() const {
+    return isFine_ ? xamlDirection({}, device_.toDevice.invert().transformVector({1, 0})) : cmnPoint_t{1, 0};
+}
+
 void xamlPen::appendCap(Points& out, xamlLineCap cap, cmnPoint_t point, cmnPoint_t facing) {
     const cmnPoint_t tip = point + facing * halfWidth_;
-    switch (cap) {
+    switch (isFine_ && cap != xamlLineCap::Flat ? xamlLineCap::Square : cap) {
         case xamlLineCap::Flat: break;
         case xamlLineCap::Round: appendArc(out, point, xamlNormal(facing), -xamlNormal(facing)); break;
         case xamlLineCap::Square: out.insert(out.end(), {tip + offset(facing), tip - offset(facing)}); break;

@@ -20,10 +20,11 @@ public:
         bool repeated;  // the path names the point twice, which cuts a miter as short as it can be
     };
 
-    xamlPen(const xamlStrokeStyle_t& style, const xamlGeomDevice_t& device, xamlGeomScratch& scratch)
-        : style_(style), device_(device), scratch_(scratch), halfWidth_(style.thickness * 0.5f) {}
+    xamlPen(const xamlStrokeStyle_t& style, const xamlGeomDevice_t& device, xamlGeomScratch& scratch);
 
     float halfWidth() const { return halfWidth_; }
+    // In which to draw the caps of a line without length.
+    cmnPoint_t dotDirection() const;
     // From the path to the stroke's forward edge.
     cmnPoint_t offset(cmnPoint_t direction) const { return xamlNormal(direction) * halfWidth_; }
     float miterLength(bool repeated) const { return repeated ? halfWidth_ : style_.miterLimit * halfWidth_; }
@@ -43,5 +44,6 @@ private:
     const xamlGeomDevice_t& device_;
     xamlGeomScratch& scratch_;
     float halfWidth_;
+    bool isFine_;  // a round spot of its width could fall between the dots
     const xamlRoundTable_t* round_ = nullptr;
 };

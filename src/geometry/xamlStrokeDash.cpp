@@ -46,12 +46,10 @@ xamlDashPattern_t::xamlDashPattern_t(const xamlStrokeStyle_t& style) : style_(st
 }
 
 void xamlDashPattern_t::coarsen(double shortestPeriod) {
-    while (period_ < shortestPeriod) {
-        period_ *= 2;
-        scale_ *= 2;
-        start_.remaining *= 2;
+    const double before = scale_;
+    for (scale_ = 1; period() < shortestPeriod; scale_ *= 2) {
     }
-    reset();
+    at_.remaining *= scale_ / before;
 }
 
 xamlDashState xamlDashPattern_t::state() const {
@@ -62,7 +60,8 @@ xamlDashState xamlDashPattern_t::state() const {
 }
 
 double xamlDashPattern_t::lengthened(double least) const {
-    if (state() != DashBegins || remaining() >= least) {
+    const bool hasInk = remaining() > 0 || style_.dashCap != xamlLineCap::Flat;
+    if (at_.entered || !hasInk || remaining() >= least) {
         return 0;
     }
     const double gap = entry((at_.index + 1) % style_.dashes.size());
@@ -79,13 +78,14 @@ void xamlDashPattern_t::consume(double length) {
     at_ = {next, entry(next), false};
 }
 
-xamlStrokeDash::xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern,
+xamlStrokeDash::xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern, double finest,
                                const xamlGeomDevice_t& device, const cmnMatrix_t& toDashes, xamlGeomScratch& scratch)
     : style_(style),
       scratch_(scratch),
       points_(scratch.output.points),
       pen_(style, device, scratch),
       pattern_(pattern),
+      finest_(finest),
       toDashes_(toDashes),
       device_(device),
       visible_(device.visibleBox(style.thickness)),
@@ -111,8 +111,9 @@ void xamlStrokeDash::strokeFigure(const xamlGeomView_t& geometry, const xamlGeom
     if (first_) {
         endFigure(figure.isClosed());
     } else if (repeated_ && std::ranges::any_of(segments, &xamlGeomSegment_t::isStroked)) {
-        cap(figure.isClosed() ? xamlLineCap::Round : style_.endCap, current_, {1, 0});
-        cap(figure.isClosed() ? xamlLineCap::Round : style_.startCap, current_, {-1, 0});
+        const cmnPoint_t direction = pen_.dotDirection();
+        cap(figure.isClosed() ? xamlLineCap::Round : style_.endCap, current_, direction);
+        cap(figure.isClosed() ? xamlLineCap::Round : style_.startCap, current_, -direction);
     }
     if (first_ && !figure.isClosed() && first_->stroked && first_->startState != InGap) {
         cap(style_.startCap, first_->from, -first_->step.direction);
@@ -142,6 +143,7 @@ xamlStrokeDash::Edge xamlStrokeDash::walkEdge(cmnPoint_t to, bool stroked) {
     Edge edge{current_, to, xamlStep_t(current_, to), stroked, last_.endState, InGap};
     edge.step.length = xamlStep_t(toDashes_.transformPoint(current_), toDashes_.transformPoint(to)).length;
     if (stroked) {
+        pattern_.coarsen(finest_ * dotAlong(edge));
         edge.startState = pattern_.state();
         dashEdge(edge);
         edge.endState = pattern_.state();
@@ -220,13 +222,24 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
     endDash();
 }
 
-// One dot, or up to a dot's diagonal in a slanting line, so that none can vanish. A cap makes a dash long enough.
+// The length of a dot on the edge, as the pattern is measured; zero when strokes may vanish.
+double xamlStrokeDash::dotAlong(const Edge& edge) const {
+    const float dots = device_.keepsThinStrokes() ? device_.inDots(edge.to - edge.from).length() : 0;
+    return dots > 0 ? edge.step.length / dots : 0;
+}
+
+// With its caps, a dash takes one dot, or up to a dot's diagonal in a slanting line, so that none can vanish.
 double xamlStrokeDash::shortestDash(const Edge& edge) const {
-    if (!device_.keepsThinStrokes() || style_.dashCap != xamlLineCap::Flat) {
+    const double dot = dotAlong(edge);
+    if (dot == 0) {
         return 0;
     }
-    const cmnPoint_t dots = device_.inDots(edge.to - edge.from);
-    return edge.step.length * (std::fabs(dots.x) + std::fabs(dots.y)) / xamlDot(dots, dots);
+    const cmnPoint_t direction = xamlDirection({}, device_.inDots(edge.to - edge.from));
+    const double shortest = dot * (std::fabs(direction.x) + std::fabs(direction.y));
+    if (style_.dashCap == xamlLineCap::Flat) {
+        return shortest;
+    }
+    return shortest - style_.thickness * edge.step.length / xamlStep_t(edge.from, edge.to).length;
 }
 
 // The distances along the edge between which it can be seen; both are its length when it cannot.
@@ -269,7 +282,7 @@ void xamlStrokeDash::piece(const Edge& edge, double start, double end) {
         points_.insert(points_.end(), {from - side, from, from + side, to + side, to, to - side});
         finishPolygon(first);
     }
-    if (end > 0 && end < edge.step.length) {
+    if (end > 0 && end != edge.step.length) {
         cap(style_.dashCap, to, edge.step.direction);
     }
     if (start > 0 && start < edge.step.length) {

@@ -11,15 +11,18 @@ enum class xamlDashState : uint8_t { InGap, DashEnded, DashBegins, InDash, ZeroD
 class xamlDashPattern_t {
 public:
     explicit xamlDashPattern_t(const xamlStrokeStyle_t& style);
-    // Doubles a pattern until it has at least this period.
+    // From here on, doubles the pattern as often as it takes to reach this period.
     void coarsen(double shortestPeriod);
 
     // The length of one round; zero when the pattern cannot be walked.
-    double period() const { return period_; }
+    double period() const { return period_ * scale_; }
     bool hasInk() const { return hasInk_; }
 
     // Back to the stroke's dash offset.
-    void reset() { at_ = start_; }
+    void reset() {
+        at_ = start_;
+        at_.remaining *= scale_;
+    }
     bool inDash() const { return at_.index % 2 == 0; }
     // The length to give a dash that starts here and is shorter than `least`. It takes no more than half of the room
     // up to the next dash. Zero for any other.
@@ -48,9 +51,10 @@ private:
 
 class xamlStrokeDash {
 public:
-    // The pattern has a period. `toDashes` takes the geometry to where the pattern is measured.
-    xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern, const xamlGeomDevice_t& device,
-                   const cmnMatrix_t& toDashes, xamlGeomScratch& scratch);
+    // The pattern has a period, and is coarsened where that is shorter than `finest` dots. `toDashes` takes the
+    // geometry to where the pattern is measured.
+    xamlStrokeDash(const xamlStrokeStyle_t& style, const xamlDashPattern_t& pattern, double finest,
+                   const xamlGeomDevice_t& device, const cmnMatrix_t& toDashes, xamlGeomScratch& scratch);
 
     void strokeFigure(const xamlGeomView_t& geometry, const xamlGeomFigure_t& figure);
 
@@ -67,6 +71,7 @@ private:
     void endFigure(bool closed);
 
     void dashEdge(const Edge& edge);
+    double dotAlong(const Edge& edge) const;
     double shortestDash(const Edge& edge) const;
     std::pair<double, double> visiblePart(const Edge& edge) const;
     void piece(const Edge& edge, double start, double end);
@@ -82,6 +87,7 @@ private:
     xamlPen::Points& points_;
     xamlPen pen_;
     xamlDashPattern_t pattern_;
+    const double finest_;
     const cmnMatrix_t& toDashes_;
     const xamlGeomDevice_t& device_;
     std::optional<cmnRectF_t> visible_;

@@ -13,7 +13,7 @@ void xamlStrokeFill::strokeFigure(const xamlGeomView_t& geometry, const xamlGeom
     if (points.empty()) {
         return;
     }
-    if (std::ranges::adjacent_find(points, [](cmnPoint_t a, cmnPoint_t b) { return !a.equals(b); }) == points.end()) {
+    if (xamlIsDot(points)) {
         if (std::ranges::any_of(segments, &xamlGeomSegment_t::isStroked)) {
             strokeDot(points[0], figure.isClosed());
         }
@@ -49,7 +49,7 @@ void xamlStrokeFill::strokeDot(cmnPoint_t point, bool closed) {
         return;
     }
     current_ = point;
-    arriving_.direction = {1, 0};
+    arriving_.direction = pen_.dotDirection();
     openRun(closed ? xamlLineCap::Round : style_.startCap, arriving_.direction);
     endRun(closed ? xamlLineCap::Round : style_.endCap);
 }

@@ -8,8 +8,9 @@ namespace {
 // In device pixels. A finer pattern could only show as noise.
 constexpr double kShortestPeriod = 0.25;
 
-// In dots. Where dashes follow each other once a dot, all could fall between the dots, or run together.
-constexpr double kFinestDots = 1.5;
+// In dots. Where dashes follow each other once a dot, all could fall between the dots, or run together. Hardly any
+// pattern has just this period, so rounding errors do not decide which of its edges are drawn coarser.
+constexpr double kFinestDots = 1.49;
 
 // In dots. Where the edges of a line one dot wide lie in the middle of a row, rounding errors would decide whether it
 // covers none, one or two rows. So it is drawn a little wider, and a little aside.
@@ -58,20 +59,15 @@ xamlGeomView_t xamlStrokeOutline(const xamlGeomView_t& geometry, const xamlStrok
     }
 
     const std::optional<xamlPenFrame_t> frame = xamlPenFrame_t::For(style.thickness, device);
-    xamlStrokeStyle_t drawn = style;
-    if (frame && style.dashCap != xamlLineCap::Flat) {
-        drawn.dashCap = xamlLineCap::Square;  // a round spot as small as a dot could fall between the dots
-    }
-    xamlDashPattern_t pattern(drawn);
+    const xamlDashPattern_t pattern(style);
     const bool isDashed = pattern.period() * device.scale >= kShortestPeriod;
-    if (isDashed && (frame || style.dashCap == xamlLineCap::Flat)) {
-        pattern.coarsen(kFinestDots * std::max(device.dot.x, device.dot.y) / device.scale);
-    }
+    // The caps of a pen that is wide enough close the gaps of so fine a pattern.
+    const double finest = frame || style.dashCap == xamlLineCap::Flat ? kFinestDots : 0;
     const auto stroke = [&](const xamlGeomView_t& source, const xamlGeomDevice_t& seen, const cmnMatrix_t& toDashes) {
         if (isDashed) {
-            strokeAll(xamlStrokeDash(drawn, pattern, seen, toDashes, scratch), source);
+            strokeAll(xamlStrokeDash(style, pattern, finest, seen, toDashes, scratch), source);
         } else if (pattern.period() == 0 || pattern.hasInk()) {
-            strokeAll(xamlStrokeFill(drawn, seen, scratch), source);
+            strokeAll(xamlStrokeFill(style, seen, scratch), source);
         }
     };
     if (!frame) {

@@ -7,9 +7,10 @@
 
 namespace {
 
-// Calls visit(from, to) for each stroked edge that has a length; for none when a coordinate is not finite.
+// Calls visit(from, to) for each stroked edge that has a length, and for each dot, whose ends are the same; for none
+// when a coordinate is not finite.
 template <class Visit>
-void forStrokedEdges(const xamlGeomView_t& geometry, Visit visit) {
+void forStrokedEdges(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, Visit visit) {
     cmnSpend(cmnPrice::Line, geometry.points.size());
     if (!std::ranges::all_of(geometry.points, xamlIsFinite)) {
         return;
@@ -20,14 +21,24 @@ void forStrokedEdges(const xamlGeomView_t& geometry, Visit visit) {
         }
     };
     for (const xamlGeomFigure_t& figure : geometry.figures) {
-        for (const xamlGeomSegment_t& segment : geometry.segmentsOf(figure)) {
-            const auto points = geometry.pointsOf(segment);
-            for (size_t i = 1; i < points.size() && segment.isStroked(); ++i) {
-                edge(points[i - 1], points[i]);
+        const auto segments = geometry.segmentsOf(figure);
+        const auto points = geometry.pointsOf(figure);
+        if (points.empty()) {
+            continue;
+        }
+        if (xamlIsDot(points)) {
+            if ((pen.hasCaps || figure.isClosed()) && std::ranges::any_of(segments, &xamlGeomSegment_t::isStroked)) {
+                visit(points[0], points[0]);
+            }
+            continue;
+        }
+        for (const xamlGeomSegment_t& segment : segments) {
+            const auto ends = geometry.pointsOf(segment);
+            for (size_t i = 1; i < ends.size() && segment.isStroked(); ++i) {
+                edge(ends[i - 1], ends[i]);
             }
         }
-        const auto points = geometry.pointsOf(figure);
-        if (figure.isClosed() && !points.empty()) {
+        if (figure.isClosed()) {
             edge(points.back(), points.front());
         }
     }
@@ -117,7 +128,9 @@ public:
 
     void draw(cmnPoint_t a, cmnPoint_t b) const {
         const double dx = std::fabs(double(b.x) - a.x), dy = std::fabs(double(b.y) - a.y);
-        if (dx >= dy) {
+        if (dx == 0 && dy == 0) {
+            canvas_.fill(centred(a.x, pen_.x), centred(a.y, pen_.y));
+        } else if (dx >= dy) {
             drawShallow(a.y <= b.y ? a : b, a.y <= b.y ? b : a, dx, dy);
         } else {
             drawSteep(a.x <= b.x ? a : b, a.x <= b.x ? b : a, dx, dy);
@@ -186,7 +199,7 @@ cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_
     const PenSize size(pen);
     const double margin = 2 * std::max(size.x, size.y) + 2, top = window.top - margin, bottom = window.bottom + margin;
     cmnRect_t reach = cmnRect_t::empty();
-    forStrokedEdges(geometry, [&](cmnPoint_t a, cmnPoint_t b) {
+    forStrokedEdges(geometry, pen, [&](cmnPoint_t a, cmnPoint_t b) {
         if (a.y > b.y) {
             std::swap(a, b);
         }
@@ -201,9 +214,10 @@ cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_
     return reach.intersected(window);
 }
 
-void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask) {
+void xamlStrokeHairline(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
+                        const xamlMaskRows_t& mask) {
     Canvas canvas(window, mask);
-    forStrokedEdges(geometry, [&](cmnPoint_t a, cmnPoint_t b) {
+    forStrokedEdges(geometry, pen, [&](cmnPoint_t a, cmnPoint_t b) {
         drawHairline(canvas, a.y <= b.y ? a : b, a.y <= b.y ? b : a);
         canvas.pay();
     });
@@ -213,7 +227,7 @@ void xamlStrokeThin(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, co
                     const xamlMaskRows_t& mask) {
     Canvas canvas(window, mask);
     const ThinLines lines(canvas, pen);
-    forStrokedEdges(geometry, [&](cmnPoint_t a, cmnPoint_t b) {
+    forStrokedEdges(geometry, pen, [&](cmnPoint_t a, cmnPoint_t b) {
         lines.draw(a, b);
         canvas.pay();
     });

@@ -12,13 +12,15 @@ struct xamlThinPen_t {
     uint32_t width = 1;  // pixels of the coarser resolution
     uint32_t resolutionX = 96;
     uint32_t resolutionY = 96;
+    bool hasCaps = false;  // they are not drawn, but make a dot of a figure without length
 };
 
 // The part of `window` outside which neither draws anything. In one band a long slanted line takes little of its box.
 cmnRect_t xamlThinStrokeReach(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window);
 
 // Lines one pixel wide, both ends included.
-void xamlStrokeHairline(const xamlGeomView_t& geometry, const cmnRect_t& window, const xamlMaskRows_t& mask);
+void xamlStrokeHairline(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,
+                        const xamlMaskRows_t& mask);
 
 // Lines of the pen's width, widened along the axis of the finer resolution.
 void xamlStrokeThin(const xamlGeomView_t& geometry, const xamlThinPen_t& pen, const cmnRect_t& window,

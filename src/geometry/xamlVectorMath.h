@@ -1,7 +1,9 @@
 // Vector arithmetic that flattening and stroking share.
 #pragma once
 
+#include <algorithm>
 #include <numbers>
+#include <span>
 
 #include "common/cmnGeometry.h"
 
@@ -14,6 +16,12 @@ constexpr float xamlCross(cmnPoint_t a, cmnPoint_t b) { return a.x * b.y - a.y *
 constexpr cmnPoint_t xamlNormal(cmnPoint_t direction) { return {-direction.y, direction.x}; }
 
 inline bool xamlIsFinite(cmnPoint_t p) { return std::isfinite(p.x) && std::isfinite(p.y); }
+
+// Whether the points lie all in one place, so that a line through them shows nothing but its caps.
+inline bool xamlIsDot(std::span<const cmnPoint_t> points) {
+    const auto differ = [](cmnPoint_t a, cmnPoint_t b) { return !a.equals(b); };
+    return std::ranges::adjacent_find(points, differ) == points.end();
+}
 
 // The way from one point to another. Worked out in double precision, so that it holds at any size of geometry.
 struct xamlStep_t {

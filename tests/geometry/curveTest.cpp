@@ -137,7 +137,7 @@ TEST(Flattener, WorkIsBounded) {
 }
 
 TEST(Points, GrowWithTheSheetAndTheJob) {
-    constexpr uint64_t kMany = 80'000'000;
+    constexpr uint64_t kMany = 40'000'000;
     EXPECT_THROW(xamlGeomScratch().addPoints(kMany), cmnException);
     EXPECT_NO_THROW(xamlGeomScratch({.pixels = 5100 * 6600}).addPoints(kMany));
     EXPECT_NO_THROW(xamlGeomScratch({.bytes = 1 << 20}).addPoints(kMany));

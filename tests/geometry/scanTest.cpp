@@ -104,7 +104,7 @@ testMask thinLine(const testPoints& points, xamlThinPen_t pen, int width, int he
             band = xamlThinStrokeReach(line.view(), pen, band);
         }
         pen.width ? xamlStrokeThin(line.view(), pen, band, mask.rows())
-                  : xamlStrokeHairline(line.view(), band, mask.rows());
+                  : xamlStrokeHairline(line.view(), pen, band, mask.rows());
     }
     return mask;
 }
@@ -117,7 +117,10 @@ TEST(ThinStroke, DrawsTheExpectedPixels) {
     EXPECT_EQ(thinLine({{0, 4}, {1, 0}}, {0}, 2, 5).sketch(), ".#|.#|.#|#.|#.|");
     // An open figure gets no closing edge.
     EXPECT_EQ(thinLine({{0, 0}, {2, 2}, {0, 2}}, {0}, 3, 3).sketch(), "#..|.#.|###|");
+    // A line without length is drawn as wide as it is high where it has caps.
     EXPECT_EQ(thinLine({{1, 1}, {1, 1}}, {3}, 3, 2).sketch(), "...|...|");
+    EXPECT_EQ(thinLine({{1, 1}, {1, 1}}, {.width = 0, .hasCaps = true}, 3, 2).sketch(), "...|.#.|");
+    EXPECT_EQ(thinLine({{2, 1}, {2, 1}}, {1, 600, 300, true}, 4, 3).sketch(), "....|.##.|....|");
     EXPECT_EQ(thinLine({{1, 2}, {3, 2}}, {2, 600, 300}, 5, 4).sketch(), ".....|.###.|.###.|.....|");
     EXPECT_EQ(thinLine({{3, 0}, {3, 1}}, {2, 600, 300}, 6, 2).sketch(), ".####.|.####.|");
 }

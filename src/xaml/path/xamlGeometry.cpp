@@ -111,7 +111,7 @@ void xamlGeometry::rasterizeStroke(const cmnRect_t& band, const xamlThinPen_t& p
         return;
     }
     if (pen.width == 1 && pen.resolutionX == pen.resolutionY) {
-        xamlStrokeHairline(data(), window, xamlBeginMask(mask));
+        xamlStrokeHairline(data(), pen, window, xamlBeginMask(mask));
     } else {
         xamlStrokeThin(data(), pen, window, xamlBeginMask(mask));
     }

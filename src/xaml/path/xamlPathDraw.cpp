@@ -20,7 +20,8 @@ struct Painter {
 
     void strokeThin(const cmnRect_t& band) {
         const gphSampling_t resolution = state.out().media().resolution;
-        const xamlThinPen_t pen{path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y)};
+        const xamlThinPen_t pen{path.stroke().deviceWidth, uint32_t(resolution.x), uint32_t(resolution.y),
+                                path.stroke().startCap != xamlLineCap::Flat};
         const cmnRect_t area = xamlThinStrokeReach(path.geometry()->data(), pen, band);
         if (area.isEmpty()) {
             return;

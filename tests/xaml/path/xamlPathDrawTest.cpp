@@ -20,6 +20,28 @@ std::string randomData(std::mt19937& random, char command, int count) {
     return data;
 }
 
+// Most of them make an ellipse of a round pen.
+const cmnMatrix_t kMatrices[] = {{1, 0, 0, 1, 0, 0},  {10, 0, 0, 1, 0, 0}, {1, 0, 0, 10, 0, 0},
+                                 {-8, 0, 0, 1, 0, 0}, {7, 7, -1, 1, 0, 0}, {8.7f, 5, -0.5f, 0.87f, 0, 0},
+                                 {1, 0, 6, 1, 0, 0},  {1, 1, -1, 1, 0, 0}, {0.94f, 0.34f, -0.34f, 0.94f, 0, 0}};
+
+// A path whose data has its place on the page, whatever the matrix does to the pen.
+std::string underMatrix(const cmnMatrix_t& m, const std::string& attributes, const std::string& figures) {
+    const cmnMatrix_t back = m.invert();
+    return cmnFormat(R"(<Path RenderTransform="%f,%f,%f,%f,0,0" Stroke="#80000000" %s><Path.Data>
+                        <PathGeometry Transform="%f,%f,%f,%f,0,0" Figures="%s"/></Path.Data></Path>)",
+                     m.m11, m.m12, m.m21, m.m22, attributes, back.m11, back.m12, back.m21, back.m22, figures);
+}
+
+bool hasInkNear(const testPicture& picture, float x, float y) {
+    for (int i = 0; i < 25; ++i) {
+        if (picture.at(int(x) + i % 5 - 2, int(y) + i / 5 - 2) != kWhite) {
+            return true;
+        }
+    }
+    return false;
+}
+
 void drawThinStrokes(testPage& page, float widest) {
     page.config.settings().flattenThinStrokes = true;
     page.config.thinStrokeMaxSet(widest);
@@ -152,22 +174,14 @@ TEST(PathDraw, ThinStrokesBecomeLinesOfWholePixels) {
     }
 }
 
-// The shape has its place on the page, whatever the transform does to the pen.
 TEST(PathDraw, NoSideOfAShapeVanishesWhereItsPenIsUneven) {
     testPage page;
     drawThinStrokes(page, 1);
-    const cmnMatrix_t matrices[] = {{10, 0, 0, 1, 0, 0}, {1, 0, 0, 10, 0, 0},           {-8, 0, 0, 1, 0, 0},
-                                    {7, 7, -1, 1, 0, 0}, {8.7f, 5, -0.5f, 0.87f, 0, 0}, {1, 0, 6, 1, 0, 0},
-                                    {1, 1, -1, 1, 0, 0}};
-    for (const cmnMatrix_t& m : matrices) {
+    for (const cmnMatrix_t& m : kMatrices) {
         for (const char* data : {"M12,12 H52 V52 H12 Z", "M12,32 A20,20 0 0 1 52,32 A20,20 0 0 1 12,32 Z",
                                  "M12,32 L32,12 52,32 32,52 Z"}) {
             for (const char* more : {"", R"(StrokeLineJoin="Round" StrokeDashArray="1e4 1")"}) {
-                const cmnMatrix_t back = m.invert();
-                const std::string path = cmnFormat(
-                    R"(<Path RenderTransform="%f,%f,%f,%f,0,0" Stroke="#80000000" StrokeThickness="0.3" %s><Path.Data>
-                       <PathGeometry Transform="%f,%f,%f,%f,0,0" Figures="%s"/></Path.Data></Path>)",
-                    m.m11, m.m12, m.m21, m.m22, more, back.m11, back.m12, back.m21, back.m22, data);
+                const std::string path = underMatrix(m, cmnFormat(R"(StrokeThickness="0.3" %s)", more), data);
                 const testPicture picture = page.draw(path);
                 for (int i = 14; i < 50; ++i) {
                     int left = 0, right = 0, above = 0, below = 0;
@@ -178,6 +192,51 @@ TEST(PathDraw, NoSideOfAShapeVanishesWhereItsPenIsUneven) {
                     ASSERT_TRUE(left && right && above && below) << path << i << picture;
                 }
             }
+        }
+    }
+}
+
+TEST(PathDraw, NoPointFallsBetweenTheDots) {
+    testPage page;
+    drawThinStrokes(page, 1);
+    std::string figures = "M2,2 h9";  // also beside a line
+    for (int i = 0; i < 16; ++i) {
+        figures += cmnFormat(" M%.2f,%.2f h0", 8 + i % 4 * 16.25, 8 + i / 4 * 16.25);
+    }
+    for (const cmnMatrix_t& m : kMatrices) {
+        for (const char* thickness : {"0.1", "1", "1.2", "1.5"}) {
+            for (const char* more : {"", R"(StrokeDashArray="0 4")"}) {
+                const char* pen = R"(StrokeStartLineCap="Round" StrokeEndLineCap="Round" StrokeThickness="%s" %s)";
+                const std::string path = underMatrix(m, cmnFormat(pen, thickness, more), figures);
+                const testPicture picture = page.draw(path);
+                for (int i = 0; i < 16; ++i) {
+                    ASSERT_TRUE(hasInkNear(picture, 8 + i % 4 * 16.25f, 8 + i / 4 * 16.25f)) << path << i << picture;
+                }
+            }
+        }
+    }
+    EXPECT_EQ(page.draw(R"(<Path Stroke="#000000" Data="M9,9 h0"/>)").inked(), 0u);
+}
+
+TEST(PathDraw, FineDashesNeitherVanishNorRunTogether) {
+    testPage page;
+    drawThinStrokes(page, 1);
+    for (const float rise : {0.0f, 0.3f, 1.0f}) {
+        const float step = 4.2f / std::hypot(1.0f, rise);  // the dots stand four thicknesses apart
+        const testPicture dotted = page.draw(cmnFormat(
+            R"(<Path Stroke="#000000" StrokeThickness="1.05" StrokeDashArray="0 4" StrokeDashCap="Round" Data="M3,3.5 l55,%f"/>)",
+            55 * rise));
+        for (int i = 1; i < 12; ++i) {
+            EXPECT_TRUE(hasInkNear(dotted, 3 + float(i) * step, 3.5f + float(i) * step * rise)) << i << dotted;
+        }
+    }
+    // Upright lines that are stretched sideways: half of each is ink.
+    for (const char* thickness : {"0.0125", "0.04", "0.1"}) {
+        for (int x = 0; x < 10; ++x) {
+            const testPicture line = page.draw(cmnFormat(
+                R"(<Path RenderTransform="10,0,0,1,0,0" Stroke="#000000" StrokeThickness="%s" StrokeDashArray="2 2" Data="M%f,10 v40"/>)",
+                thickness, 3 + x / 100.0));
+            EXPECT_NEAR(double(line.inked()), 20, 8) << thickness << line;
         }
     }
 }
