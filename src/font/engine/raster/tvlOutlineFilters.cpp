@@ -140,7 +140,7 @@ std::vector<bool> tvlFindWrongWay(const tvlOutline_t& outline, bool mirrored) {
         size_t contour;
         int surroundings = 0;  // How often the other contours wind round it, their ink inside.
     };
-    // Two of three places decide for a contour, as hinting may push one side of a thin stroke past the other.
+    // Three for each contour, as hinting may push one side of a thin stroke past the other.
     std::vector<Place_t> places;
     for (size_t contour = 0; contour < outline.contours.size(); ++contour) {
         const std::span<const tvlPoint_t> points = outline.pointsOf(outline.contours[contour]);
