@@ -110,20 +110,21 @@ bool gphImage::loadDim(const cmnRectF_t& viewbox, cmnRectF_t& pixels, cmnRectF_t
     const cmnPoint_t corner{scaled(viewbox.left, dpi.x), scaled(viewbox.top, dpi.y)};
     pixels = {corner.x, corner.y, corner.x + scaled(viewbox.width(), dpi.x),
               corner.y + scaled(viewbox.height(), dpi.y)};
-    const cmnRectF_t image = cmnRectF_t::from(bounds());
-    clipped = pixels.intersected(image);
+    clipped = pixels.intersected(cmnRectF_t::from(bounds()));
     // Files round their resolution, so a Viewbox of the whole image can pass it by a sliver. Left out, that would show.
-    constexpr float kSliver = 1.0f / 4096;
-    const auto dropSliver = [](float& edge, float own, float extent) {
-        if (std::fabs(edge - own) <= extent * kSliver) {
+    // It is the Viewbox that says what a sliver is: a pixel of a large image is none to a small part of it.
+    constexpr float kSliver = 1.0f / 2048;
+    const auto dropSliver = [](float& edge, float own, float length) {
+        if (std::fabs(edge - own) <= length * kSliver) {
             edge = own;
         }
     };
     if (!clipped.isEmpty()) {
-        dropSliver(pixels.left, clipped.left, image.right);
-        dropSliver(pixels.top, clipped.top, image.bottom);
-        dropSliver(pixels.right, clipped.right, image.right);
-        dropSliver(pixels.bottom, clipped.bottom, image.bottom);
+        const float width = pixels.width(), height = pixels.height();
+        dropSliver(pixels.left, clipped.left, width);
+        dropSliver(pixels.top, clipped.top, height);
+        dropSliver(pixels.right, clipped.right, width);
+        dropSliver(pixels.bottom, clipped.bottom, height);
     }
     return clipped == pixels;
 }

@@ -178,6 +178,9 @@ TEST(GphImage, ViewboxIsScaledByTheResolution) {
     EXPECT_EQ(pixels, (cmnRectF_t{0, 0, 300, 10}));
     EXPECT_FALSE(nearly.loadDim({-0.2f, 0, 300, 10.1f}, pixels, clipped));
     EXPECT_FALSE(nearly.loadDim({300, 0, 301, 10}, pixels, clipped));
+    // A picture from a large sheet of them, with a margin of one pixel.
+    gphImage& sheet = job.open(testTiff{.raster = testRaster::noise(5000, 1, 3, 8), .resolution = 96}.bytes());
+    EXPECT_FALSE(sheet.loadDim({4983, 0, 5001, 1}, pixels, clipped));
 
     gphImage& coarse = job.open(testTiff{.raster = testRaster::noise(2, 2, 3, 8), .resolution = 0.25f}.bytes());
     EXPECT_EQ(coarse.loadNative(coarse.bounds())->plane(0).width, 2u);

@@ -27,7 +27,13 @@ gphImagePlacement_t placeBy(const cmnMatrix_t& transform, const gphImageViewbox_
     placement.clipped = viewbox.clipped;
     placement.source = viewbox.pixels();
 
-    const auto [left, top, right, bottom] = viewbox.clipped;
+    // Neighbours reckon the edge that they share apart. Each passes it by so much of a dot that rounding errors leave
+    // no dots out between them, which show where a picture was cut into strips and turned.
+    constexpr float kOverlap = 1.0f / 256;
+    const float x = kOverlap / transform.transformVector({1, 0}).length(),
+                y = kOverlap / transform.transformVector({0, 1}).length();
+    const cmnRectF_t& shown = viewbox.clipped;
+    const float left = shown.left - x, top = shown.top - y, right = shown.right + x, bottom = shown.bottom + y;
     const cmnPoint_t corners[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
     std::ranges::transform(corners, placement.outline, [&](cmnPoint_t p) { return transform.transformPoint(p); });
 

@@ -560,6 +560,26 @@ TEST(xamlFills, MeetInTheMiddleOfDots) {
     }
 }
 
+// As of a scan that was cut into strips and set straight.
+TEST(xamlImageBrush, TurnedStripsLeaveNoDotsBetweenThem) {
+    std::string strips;
+    for (int i = 0; i < 100; ++i) {
+        const double top = 2.08 * i;
+        strips += filled(imageBrush(cmnFormat(R"(Viewbox="0,0,8,8" Viewport="0,%g,800,2.08")", top)),
+                         cmnFormat("M0,%g H800 V%g H0 Z", top, top + 2.08));
+    }
+    Page page;
+    const testPicture picture =
+        page.draw(testPage::Markup("<Canvas RenderTransform='1,0.005,-0.005,1,0,0'>" + strips + "</Canvas>", 800, 200),
+                  {.dpi = 600});
+    size_t missing = 0;
+    for (int y = 100; y < 1200; ++y) {
+        missing += size_t(
+            std::ranges::count(std::span(picture.pixels).subspan(size_t(y) * picture.width + 100, 4800), kWhite));
+    }
+    EXPECT_EQ(missing, 0u);
+}
+
 // `levels` brushes, each of which paints the one before it `uses` times.
 std::string chain(int levels, int uses, const char* attributes) {
     std::string entries = R"(<SolidColorBrush x:Key="0" Color="#FF0000"/>)", paths;
