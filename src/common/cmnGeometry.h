@@ -28,8 +28,8 @@ struct cmnPoint_t {
 
 // Which dots a shape covers: those whose sampling point lies inside it. The edges of a page that was laid out at twice
 // the resolution all lie in the middle of dots, where rounding errors would decide, so the point lies a little before
-// the middle.
-inline constexpr double kCmnSamplingPoint = 0.5 - 1.0 / 512;
+// the middle: by more than coordinates of three decimals, or single precision on large sheets, are off at 1200 dpi.
+inline constexpr double kCmnSamplingPoint = 0.5 - 1.0 / 128;
 
 // The first dot beyond an edge, within limits. All that is drawn has to ask this, or neighbours part or overlap.
 constexpr int32_t cmnRoundEdge(double edge, int32_t low = INT32_MIN, int32_t high = INT32_MAX) {

@@ -222,20 +222,26 @@ void xamlStrokeDash::dashEdge(const Edge& edge) {
     endDash();
 }
 
-// The length of a dot on the edge, as the pattern is measured; zero when strokes may vanish.
+// The direction on the device in which dashes on the edge are cut off.
+cmnPoint_t xamlStrokeDash::cutOf(const Edge& edge) const {
+    return xamlDirection({}, device_.inDots(xamlNormal(edge.step.direction)));
+}
+
+// How far apart in the pattern two cuts are that lie a dot apart on the device; zero when strokes may vanish.
 double xamlStrokeDash::dotAlong(const Edge& edge) const {
-    const float dots = device_.keepsThinStrokes() ? device_.inDots(edge.to - edge.from).length() : 0;
+    const float dots =
+        device_.keepsThinStrokes() ? std::fabs(xamlCross(device_.inDots(edge.to - edge.from), cutOf(edge))) : 0;
     return dots > 0 ? edge.step.length / dots : 0;
 }
 
-// With its caps, a dash takes one dot, or up to a dot's diagonal in a slanting line, so that none can vanish.
+// With its caps, a dash takes one dot, or up to a dot's diagonal where it is cut aslant, so that none can vanish.
 double xamlStrokeDash::shortestDash(const Edge& edge) const {
     const double dot = dotAlong(edge);
     if (dot == 0) {
         return 0;
     }
-    const cmnPoint_t direction = xamlDirection({}, device_.inDots(edge.to - edge.from));
-    const double shortest = dot * (std::fabs(direction.x) + std::fabs(direction.y));
+    const cmnPoint_t cut = cutOf(edge);
+    const double shortest = dot * (std::fabs(cut.x) + std::fabs(cut.y));
     if (style_.dashCap == xamlLineCap::Flat) {
         return shortest;
     }

@@ -71,6 +71,7 @@ private:
     void endFigure(bool closed);
 
     void dashEdge(const Edge& edge);
+    cmnPoint_t cutOf(const Edge& edge) const;
     double dotAlong(const Edge& edge) const;
     double shortestDash(const Edge& edge) const;
     std::pair<double, double> visiblePart(const Edge& edge) const;

@@ -19,8 +19,7 @@ inline bool xamlIsFinite(cmnPoint_t p) { return std::isfinite(p.x) && std::isfin
 
 // Whether the points lie all in one place, so that a line through them shows nothing but its caps.
 inline bool xamlIsDot(std::span<const cmnPoint_t> points) {
-    const auto differ = [](cmnPoint_t a, cmnPoint_t b) { return !a.equals(b); };
-    return std::ranges::adjacent_find(points, differ) == points.end();
+    return std::ranges::all_of(points, [&](cmnPoint_t point) { return point.equals(points[0]); });
 }
 
 // The way from one point to another. Worked out in double precision, so that it holds at any size of geometry.

@@ -12,7 +12,7 @@ using enum cmnColorFlag;
 TEST(cmnRectF, ConversionsSaturate) {
     EXPECT_EQ((cmnRectF_t{-0.5f, 0.5f, 10.2f, 10}.toRectSat()), (cmnRect_t{-1, 0, 11, 10}));
     EXPECT_EQ((cmnRectF_t{-1.5f, 1.49f, 2.5f, 3.51f}.toRectRound()), (cmnRect_t{-1, 1, 3, 4}));
-    EXPECT_EQ((cmnRectF_t{-1.501f, 1.497f, 2.499f, 1e9f}.toRectRound()), (cmnRect_t{-1, 1, 3, 1000000000}));
+    EXPECT_EQ((cmnRectF_t{-1.506f, 1.491f, 2.494f, 1e9f}.toRectRound()), (cmnRect_t{-1, 1, 3, 1000000000}));
     EXPECT_EQ((cmnRectF_t{-3e9f, 0, INFINITY, 1}.toRectRound()), (cmnRect_t{INT32_MIN, 0, INT32_MAX, 1}));
     const cmnRectF_t huge{-3e9f, 0, INFINITY, 1};
     EXPECT_EQ(huge.toRectSat(), (cmnRect_t{INT32_MIN, 0, INT32_MAX, 1}));

@@ -132,6 +132,8 @@ TEST(Stroke, OutlinesOfSimpleFigures) {
          {{-1, -1}, {-1, 1}, {10, 1}, {11, 0}, {10, -1}}},
         {line, kClosed, {.thickness = 2}, {{-10, -1}, {-10, 1}, {20, 1}, {20, -1}}},
         {{{3, 3}, {3, 3}}, kOpen, {.thickness = 2}, {}},
+        // Steps too short to count by themselves still make a line.
+        {{{0, 0}, {1e-7f, 0}, {2e-7f, 0}}, kOpen, {.thickness = 2}, {{0, -1}, {0, 1}, {0, 1}, {0, -1}}},
         {{{0, 0}, {INFINITY, 0}}, kOpen, {}, {}},
     };
     for (const auto& c : cases) {

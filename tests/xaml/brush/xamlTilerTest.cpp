@@ -82,7 +82,7 @@ TEST(xamlTiler, MatchesTheLattice) {
         }
         for (int y = area.top; y < area.bottom; ++y) {
             for (int x = area.left; x < area.right; ++x) {
-                const auto found = listed.find(indexAt(x + 0.5, y + 0.5));
+                const auto found = listed.find(indexAt(x + kCmnSamplingPoint, y + kCmnSamplingPoint));
                 ASSERT_TRUE(found != listed.end() && found->second.contains({x, y, x + 1, y + 1})) << x << ',' << y;
             }
         }

@@ -239,6 +239,13 @@ TEST(PathDraw, FineDashesNeitherVanishNorRunTogether) {
             EXPECT_NEAR(double(line.inked()), 20, 8) << thickness << line;
         }
     }
+    // A slanting line's dashes are cut off aslant there: what counts is how far apart the cuts lie.
+    for (int x = 0; x < 10; ++x) {
+        const testPicture line = page.draw(cmnFormat(
+            R"(<Path RenderTransform="1,0,0,12,0,0" Stroke="#000000" StrokeThickness="0.25" StrokeDashArray="1 1" Data="M%f,1 l28,3.4"/>)",
+            10 + x / 10.0));
+        EXPECT_NEAR(double(line.inked()), 47, 8) << x << line;
+    }
 }
 
 TEST(PathDraw, AThinFrameKeepsItsFourSides) {
