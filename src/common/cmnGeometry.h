@@ -29,6 +29,7 @@ struct cmnPoint_t {
 // Which dots a shape covers: those whose sampling point lies inside it. The edges of a page that was laid out at twice
 // the resolution all lie in the middle of dots, where rounding errors would decide, so the point lies a little before
 // the middle: by more than coordinates of three decimals, or single precision on large sheets, are off at 1200 dpi.
+// As a binary fraction it keeps diagonals exact, which pass through one dot after the other at the same point.
 inline constexpr double kCmnSamplingPoint = 0.5 - 1.0 / 128;
 
 // The first dot beyond an edge, within limits. All that is drawn has to ask this, or neighbours part or overlap.
