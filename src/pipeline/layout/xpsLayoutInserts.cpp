@@ -14,12 +14,8 @@ bool xpsLayoutZelCover::pagePush(std::unique_ptr<xpsPage> page) {
         return passOn(held_) && passOn(std::move(page));
     }
     // A sheet that was inserted is no page for a cover, and stays behind the one that it follows.
-    if (isInserted(page)) {
-        if (held_.empty()) {
-            return passOn(std::move(page));
-        }
-        held_.push_back(std::move(page));
-        return true;
+    if (isInserted(page) && held_.empty()) {
+        return passOn(std::move(page));
     }
     held_.push_back(std::move(page));
     const size_t wanted = cover_.kind() == ptZelCoverKind::PrintBoth && xpsIsDuplex(context()) ? 2 : 1;
