@@ -143,9 +143,10 @@ xamlStrokeDash::Edge xamlStrokeDash::walkEdge(cmnPoint_t to, bool stroked) {
     Edge edge{current_, to, xamlStep_t(current_, to), stroked, last_.endState, InGap};
     edge.step.length = xamlStep_t(toDashes_.transformPoint(current_), toDashes_.transformPoint(to)).length;
     if (stroked) {
-        pattern_.coarsen(finest_ * dotAlong(edge));
+        const double dot = dotAlong(edge);
+        pattern_.coarsen(finest_ * dot);
         edge.startState = pattern_.state();
-        dashEdge(edge);
+        dashEdge(edge, shortestDash(edge, dot));
         edge.endState = pattern_.state();
     } else {
         pattern_.reset();
@@ -179,11 +180,10 @@ void xamlStrokeDash::endFigure(bool closed) {
     }
 }
 
-void xamlStrokeDash::dashEdge(const Edge& edge) {
+void xamlStrokeDash::dashEdge(const Edge& edge, double shortest) {
     const double length = edge.step.length;
     const auto [visibleFrom, visibleTo] = visiblePart(edge);
     double position = 0;
-    const double shortest = shortestDash(edge);
     std::optional<double> dashStart;
     double leastEnd = 0;
     const auto endDash = [&] {
@@ -235,8 +235,7 @@ double xamlStrokeDash::dotAlong(const Edge& edge) const {
 }
 
 // With its caps, a dash takes one dot, or up to a dot's diagonal where it is cut aslant, so that none can vanish.
-double xamlStrokeDash::shortestDash(const Edge& edge) const {
-    const double dot = dotAlong(edge);
+double xamlStrokeDash::shortestDash(const Edge& edge, double dot) const {
     if (dot == 0) {
         return 0;
     }

@@ -70,10 +70,10 @@ private:
     Edge walkEdge(cmnPoint_t to, bool stroked);
     void endFigure(bool closed);
 
-    void dashEdge(const Edge& edge);
+    void dashEdge(const Edge& edge, double shortest);
     cmnPoint_t cutOf(const Edge& edge) const;
     double dotAlong(const Edge& edge) const;
-    double shortestDash(const Edge& edge) const;
+    double shortestDash(const Edge& edge, double dot) const;
     std::pair<double, double> visiblePart(const Edge& edge) const;
     void piece(const Edge& edge, double start, double end);
     static cmnPoint_t pointOn(const Edge& edge, double distance);
